@@ -1,0 +1,124 @@
+// Logical lines: one statement of Python source, or one line that holds only a comment, with its tokens, what kind of
+// statement it is, and the expressions embedded in it.
+#pragma once
+
+#include <cstdint>
+
+#include "binding/binding.hpp"
+
+// Statement types, each a str. Texts given by Python code may be equal to them without being the same objects.
+extern py::Variable kUnknown, kClassDef, kFunctionDef, kStringExpression, kAssignment, kIfBeginning, kElseBeginning,
+    kWhileBeginning, kForBeginning, kPass, kRaise, kTry, kExcept, kFinally, kAssert, kReturn, kImport, kFromImport,
+    kPrint, kDelete, kElifBeginning, kComment, kBreak, kContinue, kWith, kMatch, kCase, kTypeStatement;
+// Those of embedded expressions.
+extern py::Variable kFstringFieldExp, kCommentedTypeHint, kStringifiedTypeHint;
+
+// Begins the text of a token that the tokenizer could not read: "<errortoken> ".
+extern py::Variable kErrorTokenPrefix;
+
+class CStmtSpan;
+
+// The expressions in a logical line (f-string fields, type hints in comments and strings), and all the line's tokens:
+// the line itself has each f-string as one token.
+class _CEmbeddedExpInfo final : public py::Instance {
+ public:
+  py::Object fAllToks;
+  py::Object fAllTokTypes;
+  py::Object fAllPositions;
+  py::Object fExpLogicals;  // tuple of CStmtSpan: each expression is followed by those embedded in it
+
+  PY_COLLECTED(py::Instance, fAllToks, fAllTokTypes, fAllPositions, fExpLogicals)
+
+  void Init(PyObject* exp_logicals, PyObject* toks, PyObject* tok_types, PyObject* positions);
+  py::Ref<_CEmbeddedExpInfo> Copy() const;
+};
+
+class CStmtSpan final : public py::Instance {
+ public:
+  py::Object fType;       // one of the statement types
+  py::Object fToks;       // tuple of str
+  py::Object fTokTypes;   // tuple of token ids
+  py::Object fPositions;  // tuple of (row from the line's first, column in UTF-8 bytes)
+  int8_t fParsed = 0;
+  int8_t fTabsInIndent = 0;
+  int8_t fSpacesInIndent = 0;
+  int8_t fIncomplete = 0;    // the input ended, or the next statement began, within the line
+  int32_t fIndentLevel = 0;  // in columns, a tab goes to the next multiple of 8
+  int32_t fFirstLine = 0;
+  int32_t fFirstCol = 0;  // UTF-8 column where an embedded expression begins
+  int32_t fLineCount = 0;
+  int32_t fTokenCount = 0;
+  py::Object fTypeEquivs;  // list of (name, info) pairs, None until one is appended
+  py::Object fArgTypeEquivs;
+  py::Object fLocalScopeName;  // what a class or def line defines
+  py::Object fLineText;
+  py::Object fScopeName;  // where the line lies
+  py::Object fEndPosition;
+  py::Ref<_CEmbeddedExpInfo> _fEmbeddedExpInfo;
+
+  PY_COLLECTED(py::Instance, fToks, fTokTypes, fPositions, fTypeEquivs, fArgTypeEquivs, fEndPosition, _fEmbeddedExpInfo)
+
+  // Quick access for native code; the index must be within the line's tokens.
+  PyObject* TokenText(Py_ssize_t i) const { return PyTuple_GET_ITEM(fToks.get(), i); }
+  int TokenId(Py_ssize_t i) const { return IntAt(fTokTypes.get(), i); }
+  int TokenRow(Py_ssize_t i) const { return IntAt(PyTuple_GET_ITEM(fPositions.get(), i), 0); }
+  int TokenColumn(Py_ssize_t i) const { return IntAt(PyTuple_GET_ITEM(fPositions.get(), i), 1); }
+  bool IsOfType(PyObject* type) const { return fType.get() == type || py::Equal(fType.OrNone(), type); }
+
+  void _Init(int32_t indent, int32_t start_line, int32_t line_count, PyObject* toks, PyObject* ttypes,
+             PyObject* positions, bool spaces_in_indent, bool tabs_in_indent, bool incomplete, PyObject* line_text,
+             PyObject* ltype, PyObject* embedded_exp_info, PyObject* end_position, int32_t first_col,
+             PyObject* local_scope);
+  py::Ref<CStmtSpan> Copy() const;
+
+  py::Object GetTokenString(Py_ssize_t i, bool skip_error_prefix = false) const;
+  int GetTokenType(Py_ssize_t i, bool skip_error_prefix = false) const;  // judged by the token's text
+  py::Object _GetEndPosition(PyObject* token_i) const;
+
+  void AppendTypeEquiv(PyObject* name, PyObject* ibytes);
+  void AppendArgTypeEquiv(PyObject* name, PyObject* ibytes);
+  void ClearDerivedInfo() { fTypeEquivs = fArgTypeEquivs = {}; }
+  void SetParsed(int8_t parsed) { fParsed = parsed; }
+  void SetLineRange(int32_t first_lineno, int32_t line_count);
+  void SetScopeName(PyObject* scope_name);  // also that of the embedded expressions
+  void SetLocalScopeName(PyObject* scope_name);
+
+  py::Object GetExpLogicals() const;  // tuple of CStmtSpan
+  py::Object ExpLogicalsAt(PyObject* lineno, PyObject* col) const;
+
+  py::Object _GetWords(bool include_exp_logicals) const;  // (code words, string words, comment words)
+  void UpdateWordDicts(Py_ssize_t diff, PyObject* code_word_dict, PyObject* str_word_dict,
+                       PyObject* comment_word_dict) const;
+
+ private:
+  static int IntAt(PyObject* tuple, Py_ssize_t i) { return py::Convert<int>::From(PyTuple_GET_ITEM(tuple, i), ""); }
+};
+
+inline bool IsScopeStartLogical(const CStmtSpan& line) {
+  return line.IsOfType(kClassDef.get()) || line.IsOfType(kFunctionDef.get());
+}
+
+// ---- making lines
+
+py::Object LogicalsForText(PyObject* text, Py_ssize_t first_lineno = 0);       // list of CStmtSpan
+py::Object SingleLogicalForText(PyObject* text, Py_ssize_t first_lineno = 0);  // None unless the text is one line
+
+// ---- token lists: lists or tuples of str
+
+// The first token equal to search_tok outside brackets, or -1.
+Py_ssize_t NonNestedFindTokenIndex(PyObject* search_tok, PyObject* toks, Py_ssize_t start_i = 0,
+                                   Py_ssize_t end_i = PY_SSIZE_T_MAX);
+
+// The next or previous token that is no line continuation (nor one of the others to be ignored): end_i, cut to the
+// length, or no_prev_i when there is none.
+Py_ssize_t NextNonIgnoredIndex(PyObject* toks, Py_ssize_t start_i, Py_ssize_t end_i, PyObject* extra_ignored = Py_None,
+                               bool ignore_comments = false);
+Py_ssize_t PrevNonIgnoredIndex(PyObject* toks, Py_ssize_t tok_i, Py_ssize_t stop_before_i = -1,
+                               Py_ssize_t no_prev_i = -1, bool ignore_comments = true,
+                               PyObject* extra_ignored = Py_None);
+
+// kMatch or kCase when the tokens begin such a statement, None when "match" or "case" is a name there.
+py::Object FindMatchOrCaseType(PyObject* toks, Py_ssize_t start_i, Py_ssize_t end_i);
+
+// (body, prefix and opening quotes, closing quotes) of a string literal's text; (txt, "", "") when it is none.
+py::Object StripPyQuotes(PyObject* txt, bool unterminated_ok);
