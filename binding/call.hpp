@@ -1,0 +1,109 @@
+// Working with Python objects from C++: calls, attributes, containers, texts.
+#pragma once
+#include "binding/convert.hpp"
+
+namespace py {
+
+inline Object Import(const char* name) { return Object::Take(PyImport_ImportModule(name)); }
+inline Object GetAttr(PyObject* o, PyObject* name) { return Object::Take(PyObject_GetAttr(o, name)); }
+inline Object GetAttrOrEmpty(PyObject* o, PyObject* name) {  // empty when there is no such attribute
+  PyObject* found;
+  Check(PyObject_GetOptionalAttr(o, name, &found));
+  return Object::Adopt(found);
+}
+
+template <class T>
+Object ToPython(T value) {
+  return Object::Take(Convert<T>::To(std::move(value)));
+}
+Object Call(PyObject* callable, auto... args) {
+  Object given[] = {ToPython(args)..., Object()};
+  PyObject* borrowed[sizeof...(args) + 2] = {};
+  for (size_t i = 0; i < sizeof...(args); ++i) borrowed[i + 1] = given[i].get();
+  return Object::Take(
+      PyObject_Vectorcall(callable, borrowed + 1, sizeof...(args) | PY_VECTORCALL_ARGUMENTS_OFFSET, nullptr));
+}
+Object CallMethod(PyObject* self, PyObject* name, auto... args) {
+  Object given[] = {ToPython(args)..., Object()};
+  PyObject* borrowed[sizeof...(args) + 1] = {self};
+  for (size_t i = 0; i < sizeof...(args); ++i) borrowed[i + 1] = given[i].get();
+  return Object::Take(PyObject_VectorcallMethod(name, borrowed, sizeof...(args) + 1, nullptr));
+}
+
+inline bool IsTrue(PyObject* o) { return Convert<bool>::From(o, ""); }
+inline bool Equal(PyObject* a, PyObject* b) {
+  int equal = PyObject_RichCompareBool(a, b, Py_EQ);
+  Check(equal);
+  return equal;
+}
+inline Py_hash_t Hash(PyObject* o) {
+  Py_hash_t hash = PyObject_Hash(o);
+  if (hash == -1) throw Error{};
+  return hash;
+}
+
+inline Object MakeStr(std::string_view utf8) {
+  return Object::Take(PyUnicode_DecodeUTF8(utf8.data(), Py_ssize_t(utf8.size()), "replace"));
+}
+inline Object MakeBytes(std::string_view bytes) {
+  return Object::Take(PyBytes_FromStringAndSize(bytes.data(), Py_ssize_t(bytes.size())));
+}
+inline std::string_view ViewBytes(PyObject* bytes) {  // of a bytes object; lives as long as it
+  return {PyBytes_AS_STRING(bytes), size_t(PyBytes_GET_SIZE(bytes))};
+}
+inline std::string_view ViewStr(PyObject* str) {  // the UTF-8 that the interpreter keeps with the str
+  Py_ssize_t size;
+  const char* data = PyUnicode_AsUTF8AndSize(str, &size);
+  if (!data) throw Error{};
+  return {data, size_t(size)};
+}
+
+Object MakeTuple(std::same_as<Object> auto... items) {
+  Object tuple = Object::Take(PyTuple_New(sizeof...(items)));
+  Py_ssize_t i = 0;
+  (PyTuple_SET_ITEM(tuple.get(), i++, Convert<Object>::To(std::move(items))), ...);
+  return tuple;
+}
+inline Object MakeList() { return Object::Take(PyList_New(0)); }
+inline Object MakeDict() { return Object::Take(PyDict_New()); }
+inline Object MakeSet() { return Object::Take(PySet_New(nullptr)); }
+inline void Append(PyObject* list, PyObject* item) { Check(PyList_Append(list, item)); }
+inline void SetItem(PyObject* dict, PyObject* key, PyObject* value) { Check(PyDict_SetItem(dict, key, value)); }
+inline Object Lookup(PyObject* dict, PyObject* key) {  // empty when the key is absent
+  PyObject* found;
+  Check(PyDict_GetItemRef(dict, key, &found));
+  return Object::Adopt(found);
+}
+
+// for (Object item : py::Each(iterable))
+class Each {
+ public:
+  explicit Each(PyObject* iterable) : iterator_(Object::Take(PyObject_GetIter(iterable))) {}
+  struct End {};
+  struct Position {
+    PyObject* iterator;
+    Object item;
+    explicit Position(PyObject* i) : iterator(i) { ++*this; }
+    Position& operator++() {
+      item = Object::Adopt(PyIter_Next(iterator));
+      if (!item && PyErr_Occurred()) throw Error{};
+      return *this;
+    }
+    const Object& operator*() const { return item; }
+    bool operator!=(End) const { return bool(item); }
+  };
+  Position begin() const { return Position(iterator_.get()); }
+  End end() const { return {}; }
+
+ private:
+  Object iterator_;
+};
+
+// What the registration of types uses.
+void RefuseForeignBases(PyTypeObject* type, PyTypeObject* native);
+bool CallWithTuple(PyObject* (*face)(PyObject*, PyObject* const*, Py_ssize_t, PyObject*) noexcept, PyObject* self,
+                   PyObject* tuple, PyObject* dict);
+Object Reduce(PyObject* self, Object members);
+void CheckState(PyObject* self, PyObject* state, size_t members);
+
+}  // namespace py

@@ -1,0 +1,241 @@
+// Python faces and C forms of C++ functions, made from their signatures.
+#pragma once
+#include <array>
+#include <functional>
+#include <initializer_list>
+#include <string>
+#include <tuple>
+
+#include "binding/convert.hpp"
+
+namespace py {
+
+struct Arg {
+  const char* name = nullptr;
+  PyObject* fallback = nullptr;  // null: required
+  Arg() = default;
+  Arg(const char* name) : name(name) {}
+  template <class V>
+  Arg(const char* name, V value) : name(name), fallback(Convert<V>::To(value)) {}
+};
+using Args = std::initializer_list<Arg>;
+
+// What a face calls: a function, a captureless lambda or a member function. A function whose first parameter is an
+// instance of a native class can serve as a method of it, one that begins with PyTypeObject* as a class method.
+template <class F>
+struct Signature;
+template <class R, class... A>
+struct Signature<R (*)(A...)> {
+  using Result = R;
+  using All = std::tuple<A...>;
+  using Self = void;
+};
+template <class R, class C, class... A>
+struct Signature<R (C::*)(A...)> {
+  using Result = R;
+  using All = std::tuple<A...>;
+  using Self = C;
+};
+template <class R, class C, class... A>
+struct Signature<R (C::*)(A...) const> : Signature<R (C::*)(A...)> {};
+template <class R, class... A>
+struct Signature<R (*)(A...) noexcept> : Signature<R (*)(A...)> {};
+template <class R, class C, class... A>
+struct Signature<R (C::*)(A...) noexcept> : Signature<R (C::*)(A...)> {};
+template <class R, class C, class... A>
+struct Signature<R (C::*)(A...) const noexcept> : Signature<R (C::*)(A...)> {};
+template <class Lambda>
+requires requires { &Lambda::operator(); }
+struct Signature<Lambda> : Signature<decltype(+Lambda())> {};
+
+template <class Tuple>
+struct Tail;
+template <class First, class... More>
+struct Tail<std::tuple<First, More...>> {
+  using Type = std::tuple<More...>;
+};
+
+// Calls a member function without virtual dispatch: Base.method(object) runs the body of Base, as in Python, and an
+// override written in Python can reach the body that it overrides.
+template <class F>
+struct Direct;
+template <class R, class C, class... A>
+struct Direct<R (C::*)(A...)> {
+  using Pointer = R (*)(C*, A...);
+};
+template <class R, class C, class... A>
+struct Direct<R (C::*)(A...) const> : Direct<R (C::*)(A...)> {};
+template <class R, class C, class... A>
+struct Direct<R (C::*)(A...) noexcept> : Direct<R (C::*)(A...)> {};
+template <class R, class C, class... A>
+struct Direct<R (C::*)(A...) const noexcept> : Direct<R (C::*)(A...)> {};
+
+enum class Kind { kFunction, kMethod, kClassMethod };
+
+void BindArguments(const char* function, const Arg* args, size_t count, PyObject* const* in, Py_ssize_t given,
+                   PyObject* names, PyObject** out, PyObject** rest, PyObject** keywords);
+
+template <auto F, Kind kind>
+struct Face {
+  using S = Signature<std::remove_const_t<decltype(F)>>;
+  static constexpr bool is_member = !std::is_void_v<typename S::Self>;
+  static constexpr size_t first = kind == Kind::kFunction || is_member ? 0 : 1;  // the parameter behind self
+  static constexpr size_t total = std::tuple_size_v<typename S::All>;
+  template <size_t I>
+  using At = std::tuple_element_t<I, typename S::All>;
+  template <class T>
+  static constexpr bool Has() {
+    return []<size_t... I>(std::index_sequence<I...>) {
+      return (std::is_same_v<std::remove_cvref_t<At<I>>, T> || ... || false);
+    }
+    (std::make_index_sequence<total>());
+  }
+  static constexpr bool has_rest = Has<Rest>(), has_keywords = Has<Keywords>();
+  static constexpr size_t count = total - first - has_rest - has_keywords;
+  static inline const char* name;
+  static inline std::array<Arg, count + 1> args;
+
+  static PyObject* Call(PyObject* self, PyObject* const* in, Py_ssize_t given, PyObject* names) noexcept {
+    return Guard<PyObject*>(nullptr, [&] {
+      PyObject *sorted[count + 1], *rest = nullptr, *keywords = nullptr;
+      PyObject* const* bound = in;  // the usual call: all given by position
+      if (size_t(given) != count || names || has_rest || has_keywords) {
+        BindArguments(name, args.data(), count, in, given, names, sorted, has_rest ? &rest : nullptr,
+                      has_keywords ? &keywords : nullptr);
+        bound = sorted;
+      }
+      return Invoke(self, bound, Object::Adopt(rest), Object::Adopt(keywords));
+    });
+  }
+  static PyObject* Invoke(PyObject* self, PyObject* const* bound, Object rest, Object keywords) {
+    auto read = [&]<size_t I>(std::integral_constant<size_t, I>) -> decltype(auto) {
+      using T = At<I + first>;
+      if constexpr (std::is_same_v<std::remove_cvref_t<T>, Rest>) return Rest{rest};
+      else if constexpr (std::is_same_v<std::remove_cvref_t<T>, Keywords>) return Keywords{keywords};
+      else return Convert<T>::From(bound[I], args[I].name);
+    };
+    auto call = [&]<size_t... I>(std::index_sequence<I...>)->decltype(auto) {
+      if constexpr (is_member)
+        return reinterpret_cast<typename Direct<std::remove_const_t<decltype(F)>>::Pointer>(F)(
+            Native<typename S::Self>(self), read(std::integral_constant<size_t, I>())...);
+      else if constexpr (kind == Kind::kMethod) {
+        using Self = At<0>;
+        if constexpr (std::is_same_v<Self, PyObject*>) return F(self, read(std::integral_constant<size_t, I>())...);
+        else return F(*Native<std::remove_reference_t<Self>>(self), read(std::integral_constant<size_t, I>())...);
+      } else if constexpr (kind == Kind::kClassMethod)
+        return F(reinterpret_cast<PyTypeObject*>(self), read(std::integral_constant<size_t, I>())...);
+      else return F(read(std::integral_constant<size_t, I>())...);
+    };
+    constexpr auto each = std::make_index_sequence<total - first>();
+    if constexpr (std::is_void_v<typename S::Result>) {
+      call(each);
+      return Py_None;
+    } else return Convert<typename S::Result>::To(call(each));
+  }
+};
+
+template <auto F, Kind kind>
+PyMethodDef Def(const char* name, Args args = {}) {
+  using Its = Face<F, kind>;
+  if (Its::name && strcmp(Its::name, name))
+    Raise(PyExc_SystemError, "%s and %s: wrap one in a lambda", Its::name, name);
+  Its::name = name;
+  if (args.size() != Its::count)
+    Raise(PyExc_SystemError, "%s is registered with %zu argument names", name, args.size());
+  std::copy(args.begin(), args.end(), Its::args.begin());
+  return {name, reinterpret_cast<PyCFunction>(reinterpret_cast<void*>(&Its::Call)),
+          METH_FASTCALL | METH_KEYWORDS | (kind == Kind::kClassMethod ? METH_CLASS : 0), nullptr};
+}
+
+// ---- C forms, for compiled code outside the library: borrowed references in, a new reference or the error value out,
+// and no C++ exception.
+template <class T>
+struct CType {  // objects of every kind
+  using Type = PyObject*;
+  static constexpr const char* text = "PyObject *";
+  static T In(PyObject* o) { return Convert<T>::From(o, "argument"); }
+  static PyObject* Out(T value) { return Convert<T>::To(std::move(value)); }
+};
+template <>
+struct CType<void> {
+  using Type = PyObject*;
+  static constexpr const char* text = "PyObject *";
+};
+template <class T>
+requires(std::is_arithmetic_v<T> ||
+         (std::is_pointer_v<T> && !std::derived_from<std::remove_pointer_t<T>, Instance>)) struct CType<T> {
+  using Type = std::conditional_t<std::is_same_v<T, bool>, int, T>;
+  static constexpr const char* text = std::is_same_v<T, PyObject*>                        ? "PyObject *"
+                                      : std::is_same_v<T, bool> || std::is_same_v<T, int> ? "int"
+                                      : std::is_same_v<T, Py_ssize_t>                     ? "Py_ssize_t"
+                                      : std::is_same_v<T, size_t>                         ? "size_t"
+                                      : std::is_same_v<T, unsigned>                       ? "unsigned int"
+                                      : std::is_same_v<T, double>                         ? "double"
+                                      : std::is_same_v<T, const char*>                    ? "const char *"
+                                      : std::is_same_v<T, Py_ssize_t*>                    ? "Py_ssize_t *"
+                                                                                          : "void *";
+  static T In(Type value) { return T(value); }
+  static Type Out(T value) {
+    if constexpr (std::is_same_v<T, PyObject*>) return Py_NewRef(value);
+    else return Type(value);
+  }
+};
+
+template <auto F, auto failed, class S = Signature<std::remove_const_t<decltype(F)>>, class All = typename S::All>
+struct CForm;
+template <auto F, auto failed, class S, class... A>
+struct CForm<F, failed, S, std::tuple<A...>> {
+  using Result = typename CType<typename S::Result>::Type;
+  static Result Call(typename CType<A>::Type... args) noexcept {
+    return Guard<Result>(Failed(), [&]() -> Result {
+      if constexpr (std::is_void_v<typename S::Result>) {
+        F(CType<A>::In(args)...);
+        return Py_None;
+      } else return CType<typename S::Result>::Out(F(CType<A>::In(args)...));
+    });
+  }
+  static constexpr Result Failed() {
+    if constexpr (std::is_pointer_v<Result>) return nullptr;
+    else return Result(failed);
+  }
+  static const char* Signature() {
+    static const std::string text = [] {
+      std::string result = std::string(CType<typename S::Result>::text) + "(";
+      const char* between = "";
+      ((result += std::exchange(between, ", "), result += CType<A>::text), ...);
+      return result + (sizeof...(A) ? ")" : "void)");
+    }();
+    return text.c_str();
+  }
+};
+
+// ---- overriding from Python. An instance of a Python subclass is built as T::FromPython<T>, whose virtual functions
+// look for a Python method first; instances of native classes pay nothing for it.
+Object FindOverride(PyObject* self, PyObject* name, PyTypeObject* native);  // the bound method, or empty
+template <class R>
+struct Override {
+  Object method;
+  R operator()(auto... args) const {
+    static_assert(!std::is_pointer_v<R> && !std::is_reference_v<R>,
+                  "what a Python method returns must be owned: let the virtual function return Ref<T> or Object");
+    Object given[] = {Object::Take(Convert<decltype(args)>::To(args))..., Object()};
+    PyObject* borrowed[sizeof...(args) + 1];
+    for (size_t i = 0; i <= sizeof...(args); ++i) borrowed[i] = given[i].get();
+    Object result = Object::Take(PyObject_Vectorcall(method.get(), borrowed, sizeof...(args), nullptr));
+    if constexpr (!std::is_void_v<R>) return Convert<R>::From(result.get(), "result");
+  }
+};
+
+// In a native class that Python may subclass:
+//   template <class T>
+//   struct FromPython : Base::FromPython<T> {
+//     PY_OVERRIDES(Py_ssize_t, Scan, (Py_ssize_t end), (end))
+//   };
+#define PY_OVERRIDES(Result, name, parameters, arguments)                                           \
+  Result name parameters override {                                                                 \
+    if (::py::Object method = ::py::FindOverride(this->self(), ::py::Name<#name>(), ::py::type<T>)) \
+      return ::py::Override<Result>{method} arguments;                                              \
+    return T::name arguments;                                                                       \
+  }
+
+}  // namespace py

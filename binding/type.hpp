@@ -1,0 +1,357 @@
+// Native classes as Python types, and modules: everything that Python sees is said here, once, where it is registered.
+#pragma once
+#include <vector>
+
+#include "binding/call.hpp"
+#include "binding/face.hpp"
+
+namespace py {
+
+// Discarded instances that a class keeps for reuse: `static constexpr int kKept = 200;` in the class.
+template <class T>
+struct Spare {
+  static constexpr int limit = [] {
+#ifdef __SANITIZE_ADDRESS__
+    return 0;  // so that a use after the end is seen
+#else
+    if constexpr (requires { T::kKept; }) return T::kKept;
+    else return 0;
+#endif
+  }();
+  static inline PyObject* kept[limit + 1];
+  static inline int count = 0;
+};
+
+template <class T>
+PyObject* Allocate(PyTypeObject* t) {  // zeroed memory with a header
+  if constexpr (Spare<T>::limit > 0)
+    if (t == type<T> && Spare<T>::count > 0) {
+      PyObject* o = Spare<T>::kept[--Spare<T>::count];
+      memset(reinterpret_cast<char*>(o) + sizeof(PyObject), 0, sizeof(T));
+      PyObject_Init(o, t);
+      if (PyType_IS_GC(t)) PyObject_GC_Track(o);
+      return o;
+    }
+  PyObject* o = t->tp_alloc(t, 0);
+  if (!o) throw Error{};
+  return o;
+}
+
+template <class T, class As = T>
+PyObject* Construct(PyTypeObject* t, auto&&... args) {
+  PyObject* o = Allocate<T>(t);
+  try {
+    new (Native<void>(o)) As(std::forward<decltype(args)>(args)...);
+    return o;
+  } catch (...) {
+    if (PyObject_IS_GC(o)) PyObject_GC_UnTrack(o);
+    t->tp_free(o);
+    Py_DECREF(t);
+    throw;
+  }
+}
+
+// A new instance, by any constructor of the C++ class; Python's __init__ does not run.
+template <class T>
+Ref<T> New(auto&&... args) {
+  return Ref<T>(Object::Adopt(Construct<T>(type<T>, std::forward<decltype(args)>(args)...)));
+}
+
+template <class T>
+void Destroy(PyObject* o) {
+  if (Py_TYPE(o)->tp_finalize && PyObject_CallFinalizerFromDealloc(o) < 0) return;  // revived
+  PyTypeObject* t = Py_TYPE(o);
+  if (PyType_IS_GC(t)) PyObject_GC_UnTrack(o);
+  if (t->tp_weaklistoffset) PyObject_ClearWeakRefs(o);
+  Native<Instance>(o)->~Instance();
+  bool keep = false;
+  if constexpr (Spare<T>::limit > 0)
+    if (Spare<T>::count < Spare<T>::limit && t == type<T>) Spare<T>::kept[Spare<T>::count++] = o, keep = true;
+  if (!keep) t->tp_free(o);
+  Py_DECREF(t);
+}
+
+class Module {
+ public:
+  Module(PyObject* module, const char* name) : module_(module), name_(name) {}
+  PyObject* get() const { return module_; }
+  const char* name() const { return name_; }
+
+  void Add(const char* name, Object value) { Check(PyModule_AddObjectRef(module_, name, value.get())); }
+  template <auto F>
+  void Function(const char* name, Args args = {}) {
+    AddFunction(Def<F, Kind::kFunction>(name, args));
+  }
+
+  // The module's table for compiled code outside the library, in the order of these calls. Exported gives a function
+  // its Python face and its entry; Entry only an entry.
+  template <auto F, auto failed = -1>
+  void Exported(const char* name, Args args = {}) {
+    Function<F>(name, args);
+    Entry<F, failed>(name);
+  }
+  template <auto F, auto failed = -1>
+  void Entry(const char* name) {
+    using C = CForm<F, failed>;
+    AddEntry(name, reinterpret_cast<void*>(&C::Call), C::Signature());
+  }
+  void Entry(const char* name, Variable& variable) { AddEntry(name, &variable, "PyObject *"); }
+  void Entry(const char* name, int& variable) { AddEntry(name, &variable, "int"); }
+  void Entry(const char* name, Py_ssize_t& variable) { AddEntry(name, &variable, "Py_ssize_t"); }
+
+ private:
+  void AddFunction(PyMethodDef def);
+  void AddEntry(const char* name, void* address, const char* text);
+  PyObject* module_;
+  const char* name_;
+};
+
+// Registers the native class T as a Python type of the module:
+//
+//   py::Class<CScope>(module, "CScope").Extends<CBase>().Open()
+//       .Init<&CScope::Init>({{"loc"}, {"name", ""}})
+//       .Method<&CScope::Parent>("Parent")
+//       .ReadOnly<&CScope::fName>("fName")
+//       .Done();
+template <class T>
+class Class {
+ public:
+  Class(Module& module, const char* name) : module_(module), name_(std::string(module.name()) + "." + name) {
+    Slot(Py_tp_new, static_cast<newfunc>([](PyTypeObject* t, PyObject*, PyObject*) {
+           return Guard<PyObject*>(nullptr, [&] { return Create(t); });
+         }));
+    Slot(Py_tp_dealloc, static_cast<destructor>(Destroy<T>));
+    if constexpr (collected) {
+      flags_ |= Py_TPFLAGS_HAVE_GC;
+      Slot(Py_tp_traverse, static_cast<traverseproc>([](PyObject* o, visitproc visit, void* arg) {
+             Py_VISIT(Py_TYPE(o));
+             return *Native<void*>(o) ? Native<Instance>(o)->Visit(visit, arg) : 0;  // null: not constructed yet
+           }));
+      Slot(Py_tp_clear, static_cast<inquiry>([](PyObject* o) {
+             Native<Instance>(o)->Clear();
+             return 0;
+           }));
+    }
+    if constexpr (requires(T & t) { t.Finalize(); })
+      Slot(Py_tp_finalize, static_cast<destructor>([](PyObject* o) {
+             PyObject* pending = PyErr_GetRaisedException();
+             if (Guard(-1, [&] { return Native<T>(o)->Finalize(), 0; }) < 0) PyErr_WriteUnraisable(o);
+             PyErr_SetRaisedException(pending);
+           }));
+  }
+
+  template <class Base>
+  Class& Extends() {
+    static_assert(std::derived_from<T, Base>);
+    if (!type<Base>) Raise(PyExc_ImportError, "the module of the base class of %s is not loaded", name_.c_str());
+    base_ = type<Base>;
+    return *this;
+  }
+  Class& Open() {  // Python may subclass it
+    flags_ |= Py_TPFLAGS_BASETYPE;
+    return *this;
+  }
+  Class& WeaklyReferenced(PyObject* T::*list) {  // `PyObject* weak_references = nullptr;`, a member for the interpreter
+    alignas(T) char any[sizeof(T)];
+    auto offset = reinterpret_cast<char*>(&(reinterpret_cast<T*>(any)->*list)) - any;
+    members_.push_back(
+        {"__weaklistoffset__", Py_T_PYSSIZET, Py_ssize_t(sizeof(PyObject)) + offset, Py_READONLY, nullptr});
+    return *this;
+  }
+
+  template <auto F>
+  Class& Method(const char* name, Args args = {}) {
+    methods_.push_back(Def<F, Kind::kMethod>(name, args));
+    return *this;
+  }
+  template <auto F>
+  Class& ClassMethod(const char* name, Args args = {}) {
+    methods_.push_back(Def<F, Kind::kClassMethod>(name, args));
+    return *this;
+  }
+  template <auto F>
+  Class& Init(Args args = {}) {  // __init__; the constructor of the C++ class has run before
+    using Its = Face<F, Kind::kMethod>;
+    Def<F, Kind::kMethod>("__init__", args);
+    return Slot(Py_tp_init, static_cast<initproc>([](PyObject* self, PyObject* tuple, PyObject* dict) {
+                  return CallWithTuple(&Its::Call, self, tuple, dict) ? 0 : -1;
+                }));
+  }
+
+  template <auto Member>
+  Class& ReadOnly(const char* name) {
+    fields_.push_back({name, Get<Member>, nullptr, nullptr, nullptr});
+    return *this;
+  }
+  template <auto Member>
+  Class& Writable(const char* name) {
+    fields_.push_back({name, Get<Member>, Set<Member>, nullptr, nullptr});
+    return *this;
+  }
+  template <auto F>
+  Class& Computed(const char* name) {  // a read-only attribute, from a member function or a function of T&
+    fields_.push_back({name, [](PyObject* o, void*) { return Unary<F>(o); }, nullptr, nullptr, nullptr});
+    return *this;
+  }
+  // Copies and pickles hold these members, and the instance dictionary of a Python subclass.
+  template <auto... Members>
+  Class& Pickled() {
+    return Method<[](PyObject* self) { return Reduce(self, MakeTuple(Object::Take(Get<Members>(self, nullptr))...)); }>(
+               "__reduce__")
+        .template Method<[](PyObject* self, Tuple state) {
+          Py_ssize_t i = 0;
+          CheckState(self, state.get(), sizeof...(Members));
+          (Check(Set<Members>(self, PyTuple_GET_ITEM(state.get(), i++), nullptr)), ...);
+        }>("__setstate__", {{"state"}});
+  }
+
+  // The operations behind Python's syntax.
+  template <auto F>
+  Class& Repr() {
+    return Slot(Py_tp_repr, static_cast<reprfunc>(Unary<F>));
+  }
+  template <auto F>
+  Class& Str() {
+    return Slot(Py_tp_str, static_cast<reprfunc>(Unary<F>));
+  }
+  template <auto F>
+  Class& Iter() {
+    return Slot(Py_tp_iter, static_cast<getiterfunc>(Unary<F>));
+  }
+  template <auto F>  // an empty Object ends the iteration
+  Class& Next() {
+    return Slot(Py_tp_iternext, static_cast<iternextfunc>([](PyObject* o) {
+                  return Guard<PyObject*>(nullptr, [&] { return Call<F>(o).release(); });
+                }));
+  }
+  template <auto F>
+  Class& Hash() {
+    return Slot(Py_tp_hash, static_cast<hashfunc>([](PyObject* o) {
+                  return Guard<Py_hash_t>(-1, [&] { return Py_hash_t(Call<F>(o)); });
+                }));
+  }
+  template <auto F>  // Object F(T&, PyObject* other, int operation)
+  Class& Compare() {
+    return Slot(Py_tp_richcompare, static_cast<richcmpfunc>([](PyObject* o, PyObject* other, int operation) {
+                  return Guard<PyObject*>(nullptr, [&] { return Convert<Object>::To(Call<F>(o, other, operation)); });
+                }));
+  }
+  template <auto F>
+  Class& Length() {
+    return Slot(Py_sq_length, static_cast<lenfunc>([](PyObject* o) {
+                  return Guard<Py_ssize_t>(-1, [&] { return Py_ssize_t(Call<F>(o)); });
+                }));
+  }
+  template <auto F>
+  Class& Truth() {
+    return Slot(Py_nb_bool,
+                static_cast<inquiry>([](PyObject* o) { return Guard(-1, [&] { return int(Call<F>(o)); }); }));
+  }
+  template <auto F>
+  Class& Contains() {
+    return Slot(Py_sq_contains, static_cast<objobjproc>([](PyObject* o, PyObject* key) {
+                  return Guard(-1, [&] { return int(Call<F>(o, key)); });
+                }));
+  }
+  template <auto F>
+  Class& GetItem() {
+    return Slot(Py_mp_subscript, static_cast<binaryfunc>([](PyObject* o, PyObject* key) {
+                  return Guard<PyObject*>(nullptr, [&] { return Convert<Object>::To(Call<F>(o, key)); });
+                }));
+  }
+  template <auto F>  // void F(T&, PyObject* key, PyObject* value), with a null value for a deletion
+  Class& SetItem() {
+    return Slot(Py_mp_ass_subscript, static_cast<objobjargproc>([](PyObject* o, PyObject* key, PyObject* value) {
+                  return Guard(-1, [&] { return Call<F>(o, key, value), 0; });
+                }));
+  }
+  Class& Slot(int slot, auto* function) {
+    slots_.push_back({slot, reinterpret_cast<void*>(function)});
+    return *this;
+  }
+  Class& NotHashable() { return Slot(Py_tp_hash, PyObject_HashNotImplemented); }
+
+  PyTypeObject* Done(std::initializer_list<std::pair<const char*, Object>> attributes = {});
+
+ private:
+  static constexpr bool collected = !std::is_same_v<decltype(&T::Visit), decltype(&Instance::Visit)> ||
+                                    !std::is_same_v<decltype(&T::Clear), decltype(&Instance::Clear)>;
+
+  static PyObject* Create(PyTypeObject* t) {
+    if (t == type<T>) return Construct<T>(t);
+    if constexpr (!std::is_final_v<T>) {
+      using Open = typename T::template FromPython<T>;
+      static_assert(sizeof(Open) == sizeof(T), "FromPython adds no members");
+      RefuseForeignBases(t, type<T>);
+      return Construct<T, Open>(t);
+    }
+    Raise(PyExc_TypeError, "type '%.200s' is not an acceptable base type", type<T>->tp_name);
+  }
+
+  template <auto F>
+  static auto Call(PyObject* o, auto... args) {
+    if constexpr (std::is_member_function_pointer_v<decltype(F)>)
+      return std::invoke(F, Native<typename Signature<std::remove_const_t<decltype(F)>>::Self>(o), args...);
+    else return F(*Native<T>(o), args...);
+  }
+  template <auto F>
+  static PyObject* Unary(PyObject* o) {
+    return Guard<PyObject*>(nullptr, [&] { return Convert<decltype(Call<F>(o))>::To(Call<F>(o)); });
+  }
+  template <auto Member>
+  static PyObject* Get(PyObject* o, void*) {
+    auto& value = Native<T>(o)->*Member;
+    return Guard<PyObject*>(nullptr, [&] { return Convert<std::remove_cvref_t<decltype(value)>>::To(value); });
+  }
+  template <auto Member>
+  static int Set(PyObject* o, PyObject* value, void*) {
+    auto& member = Native<T>(o)->*Member;
+    using Value = std::remove_cvref_t<decltype(member)>;
+    return Guard(-1, [&] {
+      if constexpr (std::derived_from<Value, Object>)
+        member = value && value != Py_None ? Value(Convert<Value>::From(value, "value")) : Value();
+      else if (!value) Raise(PyExc_NotImplementedError, "__del__");
+      else member = Convert<Value>::From(value, "value");
+      return 0;
+    });
+  }
+
+  Module& module_;
+  std::string name_;
+  PyTypeObject* base_ = &PyBaseObject_Type;
+  unsigned flags_ = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_IMMUTABLETYPE;
+  std::vector<PyType_Slot> slots_;
+  std::vector<PyMethodDef> methods_;
+  std::vector<PyGetSetDef> fields_;
+  std::vector<PyMemberDef> members_;
+};
+
+PyTypeObject* BuildType(Module& module, const std::string& name, PyTypeObject* base, unsigned flags, int size,
+                        std::vector<PyType_Slot> slots, std::vector<PyMethodDef> methods,
+                        std::vector<PyGetSetDef> fields, std::vector<PyMemberDef> members, PyTypeObject*& place);
+void SetClassAttribute(PyTypeObject* type, const char* name, PyObject* value);  // also on a type closed to Python
+
+template <class T>
+PyTypeObject* Class<T>::Done(std::initializer_list<std::pair<const char*, Object>> attributes) {
+  BuildType(module_, name_, base_, flags_, sizeof(PyObject) + sizeof(T), std::move(slots_), std::move(methods_),
+            std::move(fields_), std::move(members_), type<T>);
+  for (auto& [name, value] : attributes) SetClassAttribute(type<T>, name, value.get());
+  return type<T>;
+}
+
+int RunModule(PyObject* module, const char* name, void (*start)(Module&));
+
+// In a module's module.cpp: what the interpreter runs when it first imports package.name. The build makes the
+// loadable file from this line.
+#define PY_MODULE(package, name, start)                                                              \
+  extern "C" __attribute__((visibility("default"))) PyObject* vexa_start_##name() {                  \
+    static PyModuleDef_Slot slots[] = {{Py_mod_exec, reinterpret_cast<void*>(+[](PyObject* module) { \
+                                          return ::py::RunModule(module, #package "." #name, start); \
+                                        })},                                                         \
+                                       {0, nullptr}};                                                \
+    static PyModuleDef definition = {                                                                \
+        PyModuleDef_HEAD_INIT, #name, nullptr, 0, nullptr, slots, nullptr, nullptr, nullptr};        \
+    return PyModuleDef_Init(&definition);                                                            \
+  }
+
+}  // namespace py
