@@ -14,6 +14,11 @@ inline bool IsInstance(PyObject* o, PyTypeObject* type) {
 }
 inline bool is_frame(PyObject* o) { return IsInstance(o, py.PyFrame_Type_ptr); }
 inline bool is_traceback(PyObject* o) { return IsInstance(o, py.PyTraceBack_Type_ptr); }
+inline bool is_text(PyObject* o) {
+  return IsInstance(o, py.PyUnicode_Type_ptr) || IsInstance(o, py.PyString_Type_ptr);  // the latter on Python 2 only
+}
+
+extern "C" {
 
 // Frames.
 PyFrameObject* get_frame_back(PyFrameObject* frame);  // any object
@@ -54,6 +59,8 @@ int get_thread_state_what_event(PyThreadState* tstate);  // -1 before 3.12
 // 0 when installed. Another thread's state can be given on 3.10 to 3.12 only.
 int set_thread_state_trace_cfunc(PyThreadState* tstate, Py_tracefunc func, PyObject* obj);
 
+}  // extern "C"
+
 // The interpreter delivers no trace or monitoring events of this thread while one of these lives.
 class TracingSuspended {
  public:
@@ -65,6 +72,8 @@ class TracingSuspended {
  private:
   PyThreadState* tstate_;
 };
+
+extern "C" {
 
 // Code objects and generators.
 PyObject* borrow_code_name(PyCodeObject* code);
@@ -79,9 +88,12 @@ void* lookup_python_function(const char* name);
 PyObject* do_one_arg_call(PyObject* callable, PyObject* a);
 PyObject* do_two_arg_call(PyObject* callable, PyObject* a, PyObject* b);
 PyObject* do_three_arg_call(PyObject* callable, PyObject* a, PyObject* b, PyObject* c);
+const char* text_of_pystring(PyObject* obj);       // as the next one, without a line in the log
 const char* _pystring_to_c_string(PyObject* obj);  // UTF-8, borrowed from the object; null without an error
 char* _pystring_to_c_string_copy(PyObject* obj);   // the caller frees it
 PyObject* c_string_to_pystring(const char* text);  // the version's own str
 int string_objects_equal(PyObject* a, PyObject* b);
 int pyobjects_equal(PyObject* a, PyObject* b);
 PyObject* get_imported_module(const char* name);
+
+}  // extern "C"

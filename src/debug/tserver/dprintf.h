@@ -41,6 +41,8 @@ struct tDPData {  // one log target
   char *_repr_str1, *_repr_str2;
 };
 
+extern "C" {
+
 extern PyObject* gDPrintfFile;  // null: logging is off
 extern int gDPrintfNativeFileno;
 extern tDPrintfLogMask gDPrintfMask;
@@ -97,3 +99,5 @@ void write_str_to_native_file(const tSingleDPData* s, const char* text);
 const char* get_dprintf_repr_str1(tDPData* dp, PyObject* obj);
 const char* get_dprintf_repr_str2(tDPData* dp, PyObject* obj);
 void fill_str_with_repr(tSingleDPData* s, char* dst, PyObject* obj);
+
+}  // extern "C"

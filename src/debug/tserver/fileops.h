@@ -5,6 +5,8 @@
 // C texts that are returned belong to the state and live as long as it does.
 #pragma once
 
+#include <sys/stat.h>
+
 #include "dprintf.h"
 #include "watchcorehash.h"
 
@@ -26,7 +28,12 @@ struct tUniqueFileNumber {
   bool operator==(const tUniqueFileNumber&) const = default;
 };
 
+extern "C" {
+
 extern int16_t gUseCanonicalPathnames;
+
+// stat(), also where the C library has it under its old name only.
+int stat_file(const char* path, struct stat* result);
 
 tFileOpsData* create_file_ops_data(tDPData* dp);
 void destroy_file_ops_data(tFileOpsData* state);
@@ -45,3 +52,5 @@ PyObject* get_checksum_for_pathname(tFileOpsData* state, PyObject* pathname);
 // For callers that hold Python texts. A name like "<string>" stands for itself.
 PyObject* lookup_canonical_pathname_pystr(tFileOpsData* state, PyObject* pathname, PyObject* checksum);
 PyObject* register_canonical_pathname_pystr(tFileOpsData* state, PyObject* pathname, PyObject* checksum);
+
+}  // extern "C"

@@ -39,6 +39,8 @@ struct CU_HashSearch {
   CU_HashEntry* nextEntry;
 };
 
+extern "C" {
+
 void CU_InitHashTable(CU_HashTable* table, int key_type);
 void CU_DeleteHashEntry(CU_HashEntry* entry);
 void CU_DeleteHashTable(CU_HashTable* table);
@@ -56,3 +58,5 @@ char* CU_HashStats(CU_HashTable* table);
 
 CU_HashEntry* CU_BogusFind(CU_HashTable* table, const void* key);
 CU_HashEntry* CU_BogusCreate(CU_HashTable* table, const void* key, int* is_new);
+
+}  // extern "C"

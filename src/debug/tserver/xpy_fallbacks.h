@@ -1,0 +1,67 @@
+// Functions that stand in the table where the running interpreter lacks one, so that callers always find something to
+// call: they do the job another way, or say that it can't be done. Each has the signature of the entry that it fills.
+#pragma once
+
+#include <type_traits>
+
+#include "xpy_c_api.h"
+
+extern "C" {
+#define XPY_FALLBACK(entry, name) std::remove_pointer_t<decltype(XPy_C_API_Data::entry)> name;
+XPY_FALLBACK(_Py_IsFinalizing, Backup__Py_IsFinalizing)
+XPY_FALLBACK(PyCMethod_New, Backup_PyCMethod_New)
+XPY_FALLBACK(PyCapsule_GetPointer, Backup_PyCapsule_GetPointer)
+XPY_FALLBACK(PyCapsule_New, Backup_PyCapsule_New)
+XPY_FALLBACK(PyCapsule_SetDestructor, Backup_PyCapsule_SetDestructor)
+XPY_FALLBACK(_PyCode_GetExtra, Backup_PyUnstable_Code_GetExtra)
+XPY_FALLBACK(_PyCode_SetExtra, Backup_PyUnstable_Code_SetExtra)
+XPY_FALLBACK(_PyEval_RequestCodeExtraIndex, Backup_PyUnstable_Eval_RequestCodeExtraIndex)
+XPY_FALLBACK(PyDict_GetItemRef, Backup_PyDict_GetItemRef)
+XPY_FALLBACK(PyDict_GetItemWithError, Backup_PyDict_GetItemWithError)
+XPY_FALLBACK(PyDict_Pop, Backup_PyDict_Pop)
+XPY_FALLBACK(PyErr_FormatUnraisable, Backup_PyErr_FormatUnraisable)
+XPY_FALLBACK(PyErr_GetHandledException, Backup_PyErr_GetHandledException)
+XPY_FALLBACK(PyErr_SetHandledException, Backup_PyErr_SetHandledException)
+XPY_FALLBACK(PyErr_GetRaisedException, Backup_PyErr_GetRaisedException)
+XPY_FALLBACK(PyErr_SetRaisedException, Backup_PyErr_SetRaisedException)
+XPY_FALLBACK(PyEval_SetTraceAllThreads, Backup_PyEval_SetTraceAllThreads)
+XPY_FALLBACK(_PyEval_SetTrace, Backup__PyEval_SetTrace)
+XPY_FALLBACK(PyFrame_GetBack, Backup_PyFrame_GetBack)
+XPY_FALLBACK(PyFrame_GetCode, Backup_PyFrame_GetCode)
+XPY_FALLBACK(PyFrame_GetBuiltins, Backup_PyFrame_GetBuiltins)
+XPY_FALLBACK(PyFrame_GetGenerator, Backup_PyFrame_GetGenerator)
+XPY_FALLBACK(PyFrame_GetGlobals, Backup_PyFrame_GetGlobals)
+XPY_FALLBACK(PyFrame_GetLocals, Backup_PyFrame_GetLocals)
+XPY_FALLBACK(PyFrame_GetLineNumber, Backup_PyFrame_GetLineNumber)
+XPY_FALLBACK(PyIter_NextItem, Backup_PyIter_NextItem)
+XPY_FALLBACK(PyLong_AsSsize_t, Backup_PyLong_AsSsize_t)
+XPY_FALLBACK(PyLong_FromSsize_t, Backup_PyLong_FromSsize_t)
+XPY_FALLBACK(PyModule_GetState, Backup_PyModule_GetState)
+XPY_FALLBACK(PyObject_CallFunctionObjArgs, Backup_PyObject_CallFunctionObjArgs)
+XPY_FALLBACK(PyObject_CallNoArgs, Backup_PyObject_CallNoArgs)
+XPY_FALLBACK(PyObject_CallOneArg, Backup_PyObject_CallOneArg)
+XPY_FALLBACK(PyObject_GetTypeData, Backup_PyObject_GetTypeData)
+XPY_FALLBACK(PyObject_VectorcallDict, Backup_PyObject_VectorcallDict)
+XPY_FALLBACK(PyThreadState_GetDict, Backup_PyThreadState_GetDict)
+XPY_FALLBACK(PyThreadState_GetFrame, Backup_PyThreadState_GetFrame)
+XPY_FALLBACK(PyThreadState_GetInterpreter, Backup_PyThreadState_GetInterpreter)
+XPY_FALLBACK(_PyThreadState_SetCurrent, Backup_PyThreadState_SetCurrent)
+XPY_FALLBACK(PyThreadState_EnterTracing, Backup_PyThreadState_EnterTracing)
+XPY_FALLBACK(PyThreadState_LeaveTracing, Backup_PyThreadState_LeaveTracing)
+XPY_FALLBACK(PyThread_acquire_lock_timed, Backup_PyThread_acquire_lock_timed)
+XPY_FALLBACK(PyThread_tss_alloc, Backup_PyThread_tss_alloc)
+XPY_FALLBACK(PyThread_tss_free, Backup_PyThread_tss_free)
+XPY_FALLBACK(PyThread_tss_create, Backup_PyThread_tss_create)
+XPY_FALLBACK(PyThread_tss_delete, Backup_PyThread_tss_delete)
+XPY_FALLBACK(PyThread_tss_set, Backup_PyThread_tss_set)
+XPY_FALLBACK(PyThread_tss_get, Backup_PyThread_tss_get)
+XPY_FALLBACK(PyType_FromMetaclass, Backup_PyType_FromMetaclass)
+XPY_FALLBACK(PyType_FromModuleAndSpec, Backup_PyType_FromModuleAndSpec)
+XPY_FALLBACK(PyType_GetModule, Backup_PyType_GetModule)
+XPY_FALLBACK(PyType_GetModuleByDef, Backup_PyType_GetModuleByType)
+XPY_FALLBACK(PyType_GetModuleState, Backup_PyType_GetModuleState)
+XPY_FALLBACK(PyType_GetSlot, Backup_PyType_GetSlot)
+XPY_FALLBACK(_PyUnicode_AsString, Backup_PyUnicode_AsString)
+XPY_FALLBACK(PyUnicode_AsUTF8AndSize, Backup_PyUnicode_AsUTF8AndSize)
+#undef XPY_FALLBACK
+}
