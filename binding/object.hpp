@@ -96,8 +96,10 @@ inline PyTypeObject* type = nullptr;
 class Instance {
  public:
   virtual ~Instance() = default;
-  virtual int Visit(visitproc, void*) { return 0; }  // what the cycle collector follows; overriding it makes the
-  virtual void Clear() {}                            // type a collected one (see PY_COLLECTED)
+  virtual int VisitReferences(visitproc, void*) {
+    return 0;
+  }                                 // what the cycle collector follows; overriding it makes the
+  virtual void DropReferences() {}  // type a collected one (see PY_COLLECTED)
 
   PyObject* self() const {
     return reinterpret_cast<PyObject*>(const_cast<char*>(reinterpret_cast<const char*>(this)) - sizeof(PyObject));
@@ -136,13 +138,13 @@ int VisitEach(visitproc visit, void* arg, const auto&... fields) {
 
 // In the body of a native class: the members through which it can take part in a cycle of references.
 #define PY_COLLECTED(Base, ...)                                           \
-  int Visit(visitproc visit, void* arg) override {                        \
+  int VisitReferences(visitproc visit, void* arg) override {              \
     if (int stop = ::py::VisitEach(visit, arg, __VA_ARGS__)) return stop; \
-    return Base::Visit(visit, arg);                                       \
+    return Base::VisitReferences(visit, arg);                             \
   }                                                                       \
-  void Clear() override {                                                 \
+  void DropReferences() override {                                        \
     [](auto&... fields) { ((fields = {}), ...); }(__VA_ARGS__);           \
-    Base::Clear();                                                        \
+    Base::DropReferences();                                               \
   }
 
 // An interned str for a name in the source, made once: Name<"emit">().

@@ -125,10 +125,11 @@ class Class {
       flags_ |= Py_TPFLAGS_HAVE_GC;
       Slot(Py_tp_traverse, static_cast<traverseproc>([](PyObject* o, visitproc visit, void* arg) {
              Py_VISIT(Py_TYPE(o));
-             return *Native<void*>(o) ? Native<Instance>(o)->Visit(visit, arg) : 0;  // null: not constructed yet
+             return *Native<void*>(o) ? Native<Instance>(o)->VisitReferences(visit, arg)
+                                      : 0;  // null: not constructed yet
            }));
       Slot(Py_tp_clear, static_cast<inquiry>([](PyObject* o) {
-             Native<Instance>(o)->Clear();
+             Native<Instance>(o)->DropReferences();
              return 0;
            }));
     }
@@ -274,8 +275,9 @@ class Class {
   PyTypeObject* Done(std::initializer_list<std::pair<const char*, Object>> attributes = {});
 
  private:
-  static constexpr bool collected = !std::is_same_v<decltype(&T::Visit), decltype(&Instance::Visit)> ||
-                                    !std::is_same_v<decltype(&T::Clear), decltype(&Instance::Clear)>;
+  static constexpr bool collected =
+      !std::is_same_v<decltype(&T::VisitReferences), decltype(&Instance::VisitReferences)> ||
+      !std::is_same_v<decltype(&T::DropReferences), decltype(&Instance::DropReferences)>;
 
   static PyObject* Create(PyTypeObject* t) {
     if (t == type<T>) return Construct<T>(t);

@@ -1,0 +1,102 @@
+// Byte strings built piece by piece, and read back: texts, raw bytes, integers of variable length, and references into
+// a table of tokens.
+//
+// An integer is one byte 0x80 + value up to 127. Otherwise it is cut into groups of 6 bits, the lowest first: 0x40 +
+// group, and 0xC0 + group for the last.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "binding/binding.hpp"
+
+// A growing buffer. Its first 4096 bytes lie in the object itself, so that one on the stack allocates nothing for the
+// usual short texts:
+//
+//     CWritableOctetStream stream;
+//     stream.Write("name="), stream.WriteObject(value);
+//     return stream.ToBytes();
+class CWritableOctetStream final : public py::Instance {
+ public:
+  CWritableOctetStream() {}
+  CWritableOctetStream(const CWritableOctetStream&) = delete;
+  CWritableOctetStream& operator=(const CWritableOctetStream&) = delete;
+  ~CWritableOctetStream() override;
+
+  void WriteSingleByte(uint8_t val) {
+    if (fLength + 1 >= fAllocatedSize) [[unlikely]]
+      _Grow(fLength + 1);
+    fBuffer[fLength++] = val;
+  }
+  void Write(std::string_view text) {
+    if (fLength + text.size() >= fAllocatedSize) [[unlikely]]
+      _Grow(fLength + text.size());
+    memcpy(fBuffer + fLength, text.data(), text.size());
+    fLength += text.size();
+  }
+  void WriteCharPtrAndLen(const char* ptr, Py_ssize_t length) { Write({ptr, size_t(length)}); }
+  void WriteBytes(PyObject* s) { Write(py::ViewBytes(s)); }
+  void WriteStr(PyObject* s) { Write(py::ViewStr(s)); }
+  void WriteObject(PyObject* o);  // bytes as they are, anything else as its str()
+  void WriteEncodedInt(uint64_t value);
+
+  void Reset() { fLength = 0; }  // the storage stays
+  size_t Length() const { return fLength; }
+  std::string_view View() const { return {reinterpret_cast<const char*>(fBuffer), fLength}; }
+  py::Object ToBytes() const { return py::MakeBytes(View()); }
+  py::Object ToBytesWithTail(const CWritableOctetStream& tail) const;
+
+ private:
+  void _Grow(size_t needed);
+
+  unsigned char* fBuffer = fStaticBuffer;
+  unsigned char fStaticBuffer[4096];
+  size_t fAllocatedSize = sizeof(fStaticBuffer);
+  size_t fLength = 0;
+};
+
+// A pool of streams that keep the storage they have grown to. A released stream belongs to the pool.
+py::Ref<CWritableOctetStream> ObtainWritableOctetStream();
+void ReleaseWritableOctetStream(CWritableOctetStream* buffer);
+
+// A stream of the pool for the time of a block.
+class PooledStream {
+ public:
+  PooledStream() : stream_(ObtainWritableOctetStream()) {}
+  PooledStream(const PooledStream&) = delete;
+  PooledStream& operator=(const PooledStream&) = delete;
+  ~PooledStream() { ReleaseWritableOctetStream(stream_.native()); }
+  CWritableOctetStream& operator*() const { return *stream_; }
+  CWritableOctetStream* operator->() const { return stream_.native(); }
+
+ private:
+  py::Ref<CWritableOctetStream> stream_;
+};
+
+// Reads an encoded byte string: a table of tokens (their count, then each as its length and its bytes), and after it
+// what the caller knows to follow. Everything read is checked against the end of the data: ValueError. After a failure
+// the reader must be given a string anew.
+class CEncodedOctetStreamReader final : public py::Instance {
+ public:
+  CEncodedOctetStreamReader() = default;
+  explicit CEncodedOctetStreamReader(PyObject* s) { InitWithBytes(s); }
+
+  void InitWithBytes(PyObject* s);
+  void ReadTokens();  // a table of tokens, which join those read before
+  uint64_t ReadInt();
+  std::string_view ReadView(uint64_t length);  // raw bytes in place
+  py::Object ReadBytes(uint64_t length) { return py::MakeBytes(ReadView(length)); }
+  // A chain of tokens, each as (index << 1) | whether it is the last. A single one is the table's own object.
+  py::Object ReadTokenizedBytes();
+  // A count, and for each entry two chains of tokens. Values stay bytes. Gives d.
+  py::Object ReadStrDictInto(PyObject* d, bool str_keys);
+
+  bool AtEnd() const { return _fCurrPtr == _fEndPtr; }
+  const std::vector<py::Object>& Tokens() const { return _fTokenList; }
+
+ private:
+  py::Object _fBytes;
+  const char* _fCurrPtr = nullptr;
+  const char* _fEndPtr = nullptr;
+  std::vector<py::Object> _fTokenList;
+};

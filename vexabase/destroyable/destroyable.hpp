@@ -1,0 +1,64 @@
+// Objects with a definite end, and their signals.
+//
+// The owner of a CDestroyable calls destroy(): that emits "destroy", runs the _destroy_impl of each of the object's
+// classes, the most derived first, and drops all connections. A class puts its clean-up in its own _destroy_impl and
+// never calls that of a base class. Code that may run after the end asks destroyed() first.
+//
+//   class CStash : public CDestroyable {
+//    public:
+//     void _destroy_impl();
+//   };
+//   py::Class<CStash>(m, "CStash").Extends<CDestroyable>().Open()
+//       .Init<[](CStash& stash) { stash.Init({"changed"}); }>()
+//       .Method<&CStash::_destroy_impl>("_destroy_impl")
+//       .Done();
+#pragma once
+
+#include <initializer_list>
+
+#include "binding/binding.hpp"
+
+class CDestroyable : public py::Instance {
+ public:
+  template <class T>
+  struct FromPython : py::Instance::FromPython<T> {
+    using py::Instance::FromPython<T>::FromPython;
+    PY_OVERRIDES(void, destroy, (), ())
+    PY_OVERRIDES(bool, destroyed, (), ())
+    PY_OVERRIDES(py::Object, _get_impl_list, (), ())
+  };
+
+  virtual void destroy();
+  virtual bool destroyed() { return _fDestroyed; }
+  virtual py::Object _get_impl_list();  // the _destroy_impl of each class
+  void Finalize();                      // destroys what nobody did, on the main thread if it was made there
+
+  PY_COLLECTED(py::Instance, _fSignalCatchers)
+
+  // What the constructor does in Python. The first instance of a class says which signals the class has, besides
+  // "destroy". Native code that makes an instance by py::New calls it too.
+  void Init(PyObject* signals);
+  void Init(std::initializer_list<const char*> signals = {});
+
+  // The signal operations as this class has them. A Python subclass may override them: for an object of any class use
+  // Emit and the like below.
+  py::Object emit(PyObject* signal_name, py::Rest args);
+  void emit_stop_by_name(PyObject* signal_name);
+  py::Object connect(PyObject* signal_name, PyObject* proc, py::Rest extra);
+  py::Object connect_while_alive(PyObject* signal_name, PyObject* proc, PyObject* alive_obj, py::Rest extra);
+  void disconnect(PyObject* record);
+  void disconnect_by_func(PyObject* func);
+  Py_ssize_t num_catchers(PyObject* signal_name);
+
+ private:
+  py::Object _fSignalCatchers;  // signal name -> list of records; empty once destroyed
+  bool _fDestroyed = false;
+  bool _fAlwaysDestroyOnMainThread = false;
+};
+
+// Emits a signal of any object that has them: Emit(this, py::Name<"changed">(), scope, names). Handlers get the further
+// arguments. True when one of them stopped the emission.
+template <class... Args>
+bool Emit(CDestroyable* o, PyObject* signal_name, const Args&... args) {
+  return py::IsTrue(py::CallMethod(o->self(), py::Name<"emit">(), signal_name, args...).get());
+}
