@@ -1,0 +1,2 @@
+"""The bases of the user interface's classes."""
+from PyQt6.QtCore import QObject

@@ -1,0 +1,5 @@
+"""Small helpers about the language itself."""
+
+
+def isbasestring(o):
+    return isinstance(o, (str, bytes))

@@ -1,0 +1,2 @@
+"""Callbacks of the main loop."""
+from vexabase.destroyable import NoArgCallback
