@@ -76,7 +76,7 @@ class Object {
 // A module's own variable. It is never destroyed: the interpreter is gone before static destructors run.
 union Variable {
   Object value;
-  Variable() : value() {}
+  constexpr Variable() : value() {}
   ~Variable() {}
   Variable& operator=(Object o) noexcept {
     value = std::move(o);

@@ -1,0 +1,123 @@
+// Expressions, signatures and type hints as text, taken apart without parsing them.
+//
+// Non-nested: outside brackets and string literals. Positions in a str count characters, in bytes they count bytes;
+// negative ones count from the end.
+#pragma once
+
+#include <string_view>
+
+#include "binding/binding.hpp"
+#include "pysource/quickreach/quickreach.hpp"
+
+class CScope;
+
+// ---- searching and splitting
+
+// Position of the first or the last match, -1 when there is none. A text that is neither a str nor bytes holds none.
+Py_ssize_t NonNestedFind(PyObject* text_obj, PyObject* to_find, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX,
+                         bool last = false);
+Py_ssize_t NonNestedFindBytes(py::Bytes text_bytes, py::Bytes s_bytes, Py_ssize_t start = 0,
+                              Py_ssize_t end = PY_SSIZE_T_MAX, bool last = false);
+// On text in place; start and end lie in the text.
+Py_ssize_t FindNonNestedByte(std::string_view text, char c, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);
+Py_ssize_t FindLastNonNested(std::string_view text, std::string_view to_find, Py_ssize_t start = 0,
+                             Py_ssize_t end = PY_SSIZE_T_MAX);
+
+// A list of the parts between the separators, a single ASCII character. An empty last part is left out.
+py::Object NonNestedSplit(PyObject* text, PyObject* sep, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX,
+                          bool strip = false);
+py::Object NonNestedSplitBytes(py::Bytes text, py::Bytes sep, Py_ssize_t start, Py_ssize_t end, bool strip);
+py::Object NonNestedSplitUnicode(py::Str text, py::Str sep, Py_ssize_t start, Py_ssize_t end, bool strip);
+
+// The same without making anything: for (std::string_view record : NonNestedParts(ibytes, ';'))
+class NonNestedParts {
+ public:
+  NonNestedParts(std::string_view text, char sep) : text_(text), sep_(sep) {}
+  struct End {};
+  class Position {
+   public:
+    Position(std::string_view text, char sep) : rest_(text), sep_(sep) { ++*this; }
+    std::string_view operator*() const { return part_; }
+    Position& operator++();
+    bool operator!=(End) const { return !done_; }
+
+   private:
+    std::string_view rest_, part_;
+    char sep_;
+    bool done_ = false;
+  };
+  Position begin() const { return Position(text_, sep_); }
+  End end() const { return {}; }
+
+ private:
+  std::string_view text_;
+  char sep_;
+};
+
+Py_ssize_t FindEndSubscript(py::Str s);  // where the subscript that ends s begins, or -1
+// The position behind the byte, the bracketed group or the string literal at pos. -1 at the end.
+Py_ssize_t _NonInlineNextNonNestedUtf8PtrIndex(const char* utf8_ptr, Py_ssize_t pos, Py_ssize_t end_pos);
+inline Py_ssize_t NextNonNestedUtf8PtrIndex(const char* utf8_ptr, Py_ssize_t pos, Py_ssize_t end_pos) {
+  if (pos >= end_pos) return -1;
+  switch (utf8_ptr[pos]) {
+    case '[':
+    case '{':
+    case '(':
+    case '"':
+    case '\'':
+      return _NonInlineNextNonNestedUtf8PtrIndex(utf8_ptr, pos, end_pos);
+  }
+  return pos + 1;
+}
+
+// ---- arguments, subscripts, trailers
+
+py::Object SplitArguments(py::Str s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX, bool strip = true);
+py::Object SplitSubscripts(py::Str s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX, bool strip = true);
+// "a.b(c)[d]" -> ["a", ".b", "(c)", "[d]"]. None for other text.
+py::Object SplitTrailers(PyObject* s);
+
+// There is one instance, exprops.
+class _CExprOps final : public py::Instance {
+ public:
+  bool IsDottedName(py::Str expr, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX) const;
+  bool IsSlotName(py::Str expr, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX) const;  // __x__
+  // "[A, B]" as a list of CFullyScopedName.
+  py::Object SplitSubscriptsIntoTerms(py::Str s, CScope* scope, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX,
+                                      bool strip = true) const;
+  // "from.os.path.import.join" -> (location of os.path, "join"), or a pair of None.
+  py::Object GetLocAndScopeFromDotImportStr(py::Str s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX) const;
+};
+extern py::Variable exprops;
+inline const _CExprOps& ExprOps() { return *py::Native<_CExprOps>(exprops.get()); }
+
+// ---- what a text is
+
+bool AllDotsInSlice(PyObject* s, Py_ssize_t start, Py_ssize_t end);
+bool IsWrappedInParens(PyObject* s);  // "(a)", no tuple; looks at the first and the last character only
+bool IsIndexedArgName(PyObject* s);   // the record of an argument
+bool IsTupleLiteral(PyObject* code);
+bool IsDictLiteral(PyObject* s);
+bool IsFloat(PyObject* o);
+bool IsAtomExpr(PyObject* s);
+bool IsSingleNameToken(PyObject* s);
+bool IsAfterNameTok(py::Str s, Py_ssize_t after_pos, Py_ssize_t end_pos);  // a name ends in front of after_pos
+
+// ---- values of literals, as the interpreter's parser reads them. Nothing is run.
+
+py::Object ObjectForStringLiteral(PyObject* s);    // str; None for other literals and other text
+py::Object ObjectForConstantLiteral(PyObject* s);  // raises NotAConstant, a SyntaxError
+py::Object AsInt(PyObject* digits, PyObject* fail_value = Py_None);
+
+// ---- lists of tokens, as texts or ids
+
+py::Object JoinTokens(PyObject* toks);  // compact source text
+Py_ssize_t FindNestingEnd(py::List tok_list, Py_ssize_t pos);
+Py_ssize_t FindNonNestedTokenInList(PyObject* tok_list, PyObject* tok, int start);  // the list's length: not found
+Py_ssize_t NextMatchingTokTypeIndex(py::List tok_type_list, Py_ssize_t to_find, Py_ssize_t start_i = 0,
+                                    Py_ssize_t end_i = PY_SSIZE_T_MAX, bool non_nested = false);
+
+// ---- signatures and type hints
+
+py::Object SplitDefSignature(PyObject* signature);  // ("(a, b)", "-> int"), each None when it isn't there
+py::Object SplitUnionTypeHint(py::Str hint);

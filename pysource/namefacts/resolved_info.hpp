@@ -1,0 +1,132 @@
+// Answers of the inference engine: one thing that a name or an expression stands for.
+#pragma once
+
+#include "pysource/namefacts/records.hpp"
+
+class CFullyScopedName;
+class CPlaceStash;
+class CScope;
+
+// A value: equal when record, scope and condition are equal. It doesn't change once it is made.
+class CSingleResolvedInfo final : public py::Instance {
+ public:
+  char kind = 0;
+  py::Object ibytes;  // one record, without the suffix of the logical line
+  py::Ref<CScope> scope;
+  py::Object loc;  // of the scope, like scope_name
+  py::Object scope_name;
+  py::Object conditional;  // bytes; None when it holds without a condition
+  Py_ssize_t logical_i = kUnknownLogicalIndex;
+
+  CSingleResolvedInfo() = default;
+  CSingleResolvedInfo(PyObject* ibytes, CScope* scope, PyObject* conditional, Py_ssize_t logical_i) {
+    _Init(ibytes, scope, conditional, logical_i);
+  }
+  void _Init(PyObject* ibytes, CScope* scope, PyObject* conditional, Py_ssize_t logical_i = kUnknownLogicalIndex);
+  std::string_view Text() const { return py::ViewBytes(ibytes.get()); }
+
+  // Copies. They forget the logical line.
+  py::Ref<CSingleResolvedInfo> Replace(py::Bytes ibytes, CScope* scope = nullptr) const;  // None: the present one
+  py::Ref<CSingleResolvedInfo> ReplaceInfoBytes(py::Bytes ibytes) const { return Replace(ibytes); }
+  py::Ref<CSingleResolvedInfo> ReplaceScope(CScope* scope);
+
+  // What it is.
+  std::string_view Prefix() const;
+  bool _HasPrefix(PyObject* prefixes) const;
+  bool IsDef() const { return IsDefKind(kind); }
+  bool IsClass(PyObject* cls_name = Py_None, bool need_exact_subscripts = false);
+  bool IsMethod() const { return kind == kMethodKind || kind == kUnboundMethodKind; }
+  bool IsBoundMethod() const { return kind == kMethodKind; }
+  bool IsUnboundMethod() const { return kind == kUnboundMethodKind; }
+  bool IsFunction() const { return kind == kFunctionKind; }
+  bool IsDefLineScope() const { return kind == kDefLineScopeKind; }
+  bool IsInstance(bool include_literals = true, PyObject* cls_name = Py_None);
+  bool IsInstanceEquiv() const;  // equals an expression that names the instances of a class
+  bool IsInstanceWithName(PyObject* cls_name) { return IsInstance(true, cls_name); }
+  bool IsModule() const;
+  bool IsLiteral(PyObject* cls_name = Py_None);
+  bool IsTypeHint() const { return kind == kTypeHintKind || kind == kInferredTypeHintKind; }
+  bool IsPlainEquiv() const;
+  bool IsDecorator() const { return kind == kDecoratorKind; }
+  bool IsImportInfo() const { return kind == kImportKind || kind == kFromImportKind; }
+  bool HasDecorator(PyObject* decorator_name) const;
+
+  // Names; a class name is a str or a tuple of them. An index or subscripts that it lacks match any.
+  bool ClassNameMatches(PyObject* cls_name, bool need_exact_subscripts = false);
+  bool _SingleClassNameMatches(py::Str cls_name, bool need_exact_subscripts = false);
+  bool DefinedNameMatches(PyObject* name, bool ignore_subscripts = false, bool ignore_indicies = false);
+  py::Object GetImportName() const;
+  py::Object GetClassNameOfInstance() const;
+  py::Object GetDefinedScopeName();
+
+  // Scopes. Empty where there is none.
+  py::Ref<CScope> GetDefinedScope();  // of a class, def, def line or module
+  py::Ref<CScope> GetClassScope();    // of a class, its instances and literals
+  py::Ref<CScope> GetInstanceScope();
+  py::Ref<CFullyScopedName> GetClassAsScopedExpr();
+
+  // Pieces of the record; None when it is of another kind.
+  py::Object GetTypeHintBytes() const;
+  bool IsClassHint() const { return !InstanceHint().IsNone(); }
+  py::Object GetInstanceHintFromClassHint() const;  // A of Type[A]
+  py::Object GetPlainEquivBytes() const;
+  py::Object UnpackSetInfo() const;
+  py::Object UnpackDecoratorInfo() const;  // (index, code), with None for what isn't there
+  bool HasSubscripts() { return !GetFullyScopedSubscripts().IsNone(); }
+  py::Object GetFullyScopedSubscripts();  // list of CFullyScopedName
+
+  // Where it is defined. Without a location cache the analysis manager's is used.
+  py::Ref<CFullyScopedName> GetNamedTupleName(CPlaceStash* loc_cache = nullptr);
+  py::Ref<CFullyScopedName> GetDefinitionFullyScoped(CPlaceStash* loc_cache = nullptr);
+
+  Py_hash_t Hash() const;
+  bool operator==(const CSingleResolvedInfo& other) const;
+
+ private:
+  py::Ref<CScope> _cached_named_scope;  // the scope it defines, or the class scope of an instance
+
+  TextPiece InstanceHint() const;
+};
+
+py::Ref<CSingleResolvedInfo> SingleResolvedInfo(PyObject* ibytes, PyObject* loc, PyObject* scope_name,
+                                                PyObject* conditional, Py_ssize_t logical_i = kUnknownLogicalIndex);
+inline py::Ref<CSingleResolvedInfo> SingleResolvedInfoWithScope(PyObject* ibytes, CScope* scope,
+                                                                PyObject* conditional = Py_None,
+                                                                Py_ssize_t logical_i = kUnknownLogicalIndex) {
+  return py::New<CSingleResolvedInfo>(ibytes, scope, conditional, logical_i);
+}
+py::Ref<CSingleResolvedInfo> CreateSingleResolvedForModule(PyObject* loc);
+// arg0 is the class's scope, or its location and arg1 its scope name.
+py::Ref<CSingleResolvedInfo> CreateSingleResolvedForClass(PyObject* arg0, PyObject* arg1 = Py_None);
+py::Ref<CSingleResolvedInfo> CreateSingleResolvedForInstance(PyObject* arg0, PyObject* arg1 = Py_None);
+
+// A choice of record kinds.
+class CKindFilter final : public py::Instance {
+ public:
+  py::Object fValidKinds;  // tuple of prefixes
+  bool fIncludesPlainEquiv = false;
+
+  CKindFilter() = default;
+  explicit CKindFilter(std::initializer_list<std::string_view> prefixes);
+  void Init(py::Rest kinds);  // prefixes, or characters of kinds as integers
+  bool KindMatches(char kind) const { return _fValidSecondCharArray[static_cast<unsigned char>(kind)]; }
+
+ private:
+  bool _fValidSecondCharArray[256] = {};
+};
+
+// Scope names of the builtin classes that the analysis knows by name, and of their instances. There is one instance,
+// builtintypenames.
+#define BUILTIN_TYPES(TYPE)                                                                                        \
+  TYPE(None)                                                                                                       \
+  TYPE(Str) TYPE(Bytes) TYPE(Unicode) TYPE(Tuple) TYPE(List) TYPE(Dict) TYPE(Set) TYPE(Int) TYPE(Float) TYPE(Bool) \
+      TYPE(Template)
+class _CBuiltinTypeNames final : public py::Instance {
+ public:
+#define TYPE(name) py::Object k##name##Class, k##name##Instance;
+  BUILTIN_TYPES(TYPE)
+#undef TYPE
+  void Init();
+};
+extern py::Variable builtintypenames;
+inline const _CBuiltinTypeNames& BuiltinTypeNames() { return *py::Native<_CBuiltinTypeNames>(builtintypenames.get()); }
