@@ -8,9 +8,14 @@ namespace py {
 template <class T>
 struct Convert;
 
-[[noreturn]] inline void RaiseArgumentType(const char* name, const char* expected, PyObject* got) {
-  Raise(PyExc_TypeError, "Argument '%.200s' has incorrect type (expected %.200s, got %.200s)", name, expected,
-        Py_TYPE(got)->tp_name);
+// A value that comes from elsewhere than an argument, such as what an override returned, has no name (null).
+[[noreturn]] inline void RaiseType(const char* name, PyTypeObject* expected, PyObject* got) {
+  const char *full = expected->tp_name, *dot = strrchr(full, '.'), *given = Py_TYPE(got)->tp_name;
+  if (name)
+    Raise(PyExc_TypeError, "Argument '%.200s' has incorrect type (expected %.200s, got %.200s)", name,
+          dot ? dot + 1 : full, given);
+  if (dot) Raise(PyExc_TypeError, "Cannot convert %.200s to %.200s", given, full);
+  Raise(PyExc_TypeError, "Expected %.200s, got %.200s", full, given);
 }
 
 // A borrowed argument that must be exactly of a built-in type, or None.
@@ -27,6 +32,13 @@ using List = Exact<&PyList_Type>;
 using Tuple = Exact<&PyTuple_Type>;
 using Dict = Exact<&PyDict_Type>;
 using Set = Exact<&PySet_Type>;
+
+template <class T>
+struct Own : Object {  // an owned object of such a type, or empty: Own<Str>
+  Own() = default;
+  Own(std::nullptr_t) {}
+  explicit Own(Object o) : Object(std::move(o)) {}
+};
 
 template <class T>
 struct NotNone {  // an argument that refuses None
@@ -117,10 +129,18 @@ template <PyTypeObject* Type>
 struct Convert<Exact<Type>> {
   static Exact<Type> From(PyObject* o, const char* name) {
     if (!Py_IS_TYPE(o, Type) && o != Py_None) [[unlikely]]
-      RaiseArgumentType(name, Type->tp_name, o);
+      RaiseType(name, Type, o);
     return {o};
   }
   static PyObject* To(Exact<Type> o) { return Convert<PyObject*>::To(o.object); }
+};
+template <class T>
+struct Convert<Own<T>> {
+  static Own<T> From(PyObject* o, const char* name) {
+    T checked = Convert<T>::From(o, name);
+    return Own<T>(checked.IsNone() ? Object() : Object::Share(checked));
+  }
+  static PyObject* To(Own<T> o) { return o ? o.release() : Py_None; }
 };
 template <class T>
 struct Convert<NotNone<T>> {
@@ -142,7 +162,7 @@ struct Convert<T*> {  // an instance, null for None
   static T* From(PyObject* o, const char* name) {
     if (o == Py_None) return nullptr;
     if (!PyObject_TypeCheck(o, type<T>)) [[unlikely]]
-      RaiseArgumentType(name, strrchr(type<T>->tp_name, '.') + 1, o);
+      RaiseType(name, type<T>, o);
     return Native<T>(o);
   }
   static PyObject* To(T* value) { return Py_NewRef(value ? value->self() : Py_None); }

@@ -222,7 +222,7 @@ struct Override {
     PyObject* borrowed[sizeof...(args) + 1];
     for (size_t i = 0; i <= sizeof...(args); ++i) borrowed[i] = given[i].get();
     Object result = Object::Take(PyObject_Vectorcall(method.get(), borrowed, sizeof...(args), nullptr));
-    if constexpr (!std::is_void_v<R>) return Convert<R>::From(result.get(), "result");
+    if constexpr (!std::is_void_v<R>) return Convert<R>::From(result.get(), nullptr);
   }
 };
 

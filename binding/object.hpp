@@ -34,6 +34,10 @@ struct Error {
   throw Error{};
 }
 
+[[noreturn]] inline void NoneHasNo(const char* attribute) {  // what using None as an object ends in
+  Raise(PyExc_AttributeError, "'NoneType' object has no attribute '%.30s'", attribute);
+}
+
 inline void Check(int status) {  // for interpreter calls that answer -1 when they fail
   if (status < 0) throw Error{};
 }

@@ -311,9 +311,9 @@ class Class {
     using Value = std::remove_cvref_t<decltype(member)>;
     return Guard(-1, [&] {
       if constexpr (std::derived_from<Value, Object>)
-        member = value && value != Py_None ? Value(Convert<Value>::From(value, "value")) : Value();
+        member = value && value != Py_None ? Value(Convert<Value>::From(value, nullptr)) : Value();
       else if (!value) Raise(PyExc_NotImplementedError, "__del__");
-      else member = Convert<Value>::From(value, "value");
+      else member = Convert<Value>::From(value, nullptr);
       return 0;
     });
   }

@@ -1,0 +1,27 @@
+// From the tokens of a logical line to its records: parsed into a tree of nodes, which walkers read.
+#pragma once
+
+#include "pysource/syntaxlens/expressions.hpp"
+#include "pysource/syntaxlens/nodes.hpp"
+#include "pysource/syntaxlens/statements.hpp"
+
+inline constexpr Py_ssize_t kMaxNodeDepth = 100;
+extern py::Variable kPy2DefaultGrammar, kPy3DefaultGrammar;
+
+// Typed-literal records without a value, for what is known to be a list, a dict...
+extern py::Variable kListInstanceName, kDictInstanceName, kSetInstanceName, kTupleInstanceName, kStringInstanceName,
+    kUnicodeInstanceName, kBytesInstanceName, kIntLiteralName, kFloatLiteralName;
+
+// What decides the node class of a grammar symbol or token, for the parser's class attribute of this name.
+py::Object MakeClsForState();
+
+// Each part of the module adds its types when the module starts; they keep the order of these calls.
+[[gnu::weak]] void AddAnalyzerBase(py::Module& m);    // CPGenAnalyzer
+[[gnu::weak]] void AddTextConverter(py::Module& m);   // CNodeToTextConverter
+[[gnu::weak]] void AddNodeFactory(py::Module& m);     // CNodeFactory
+[[gnu::weak]] void AddWalkers(py::Module& m);         // CNodeWalker, CDispatchWalker
+[[gnu::weak]] void AddParser(py::Module& m);          // CMatchCaseStatementParser, CPGenParserImpl
+[[gnu::weak]] void AddTypeHintWalker(py::Module& m);  // CTypeHintWalker
+[[gnu::weak]] void AddAnalyzer(py::Module& m);        // CPGenAnalyzerImpl
+void AddBasicNodes(py::Module& m);
+void AddNodes(py::Module& m);
