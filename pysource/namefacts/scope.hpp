@@ -1,0 +1,70 @@
+// A scope: the handle for one scope name in one location. While anybody holds it there is one object for the pair, so
+// scopes are compared by identity; nothing else keeps them.
+#pragma once
+
+#include "pysource/namefacts/scope_names.hpp"
+
+class CFullyScopedName;
+
+class CScope final : public py::Instance {
+ public:
+  static constexpr int kKept = 200;
+
+  PyObject* weak_references = nullptr;
+  py::Object loc;
+  py::Object name;                 // a normalized scope name
+  py::Object _unspecialized_name;  // these three are filled when first asked for. The very name when it has no
+  py::Ref<CScope> _fParent;        // subscripts: IsSpecialized compares the objects
+  py::Ref<CScope> _fUnspecialized;
+  Py_hash_t _cached_hash_value = -1;
+  bool fStableLoc = false;       // the location can't change while the IDE runs
+  bool fPrimaryScanned = false;  // the scope's own scan has stored its records
+
+  void _Init(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name = Py_None, CScope* parent = nullptr,
+             CScope* unspecialized = nullptr);
+
+  // Empty where there is none: the module's top level has no parent.
+  py::Ref<CScope> Parent();
+  py::Ref<CScope> Unspecialized();
+  py::Ref<CScope> SpecializedScope(py::Str subscripts);
+  bool IsInstance() const;
+  bool IsSpecialized() { return UnspecializedName() != name.get(); }
+  bool IsLeafSpecialized();
+  py::Ref<CScope> ClassForInstance();
+  py::Ref<CScope> InstanceForClass();
+  py::Ref<CScope> ModuleScope();
+  py::Ref<CScope> ChildScope(py::Str child_scope_name, bool child_normalized = false);
+  py::Ref<CScope> ChildTypeAliasScope(py::Str type_alias_name);
+  py::Ref<CScope> ChildDefLineScope(py::Str def_name);
+  py::Ref<CScope> GetDefLineScope();
+  PyObject* UnspecializedName() {
+    if (!_unspecialized_name) _unspecialized_name = RemoveAllScopeNameSubscripts(name.get());
+    return _unspecialized_name.get();
+  }
+  py::Object ParentName() const { return ParentScopeName(name.get()); }
+  py::Object ParentAndLeaf() const { return ParentAndLeafScopeNames(name.get()); }
+  bool IsTopLevelModule() const { return PyUnicode_GET_LENGTH(name.get()) == 0; }
+  py::Ref<CFullyScopedName> ExprIn(PyObject* expr, bool type_hint = false);
+  py::Ref<CScope> ReplaceLoc(PyObject* loc);
+  py::Ref<CScope> GetScopeInPrimaryLoc();  // empty when this is it
+  py::Ref<CScope> ReplaceName(py::Str scope_name, bool normalized = false);
+  py::Ref<CFullyScopedName> AsExpr();
+  bool NameMatches(PyObject* to_match, bool ignore_index = false, bool ignore_subscripts = false) const;
+  py::Object LeafName(bool include_index = false, bool include_subscripts = false) const;
+  py::Object LeafSubscripts() const;
+  py::Object LeafSubTermList();  // list of CFullyScopedName, or None
+  py::Ref<CScope> UnspecializedLeaf();
+
+  Py_hash_t Hash();
+};
+
+// The scope of a name; Scope normalizes it first. What the caller knows of the scope already is used when it is new.
+py::Ref<CScope> Scope(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name = Py_None,
+                      CScope* parent = nullptr, CScope* unspecialized = nullptr);
+py::Ref<CScope> NormalizedScope(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name = Py_None,
+                                CScope* parent = nullptr, CScope* unspecialized = nullptr);
+py::Ref<CScope> GlobalScope(PyObject* loc);    // the module's top level
+py::Ref<CScope> WildcardScope(PyObject* loc);  // stands for every scope of the file
+inline void MarkPrimaryScanned(CScope* scope) {
+  if (scope) scope->fPrimaryScanned = true;
+}
