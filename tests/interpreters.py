@@ -1,0 +1,48 @@
+"""The CPython interpreters of this machine, which the debugger's modules must all work in."""
+import functools
+import os
+import pathlib
+import shutil
+import subprocess
+import sys
+
+BUILD = next((pathlib.Path(folder).parent for folder in sys.path if pathlib.Path(folder, "libvexa.so").exists()),
+             pathlib.Path(__file__).parent.parent / "build")
+DEBUGGER = BUILD / "debugger"
+
+
+def _candidates():
+    pyenv = pathlib.Path(os.environ.get("PYENV_ROOT", pathlib.Path.home() / ".pyenv"))
+    yield from sorted(pyenv.glob("versions/*/bin/python"))
+    for version in ["2.6", "2.7", *(f"3.{minor}" for minor in range(16))]:
+        for suffix in ["", "d", "t"]:
+            name = f"python{version}{suffix}"
+            yield pathlib.Path(sys.executable).parent / name
+            if found := shutil.which(name):
+                yield pathlib.Path(found)
+
+
+@functools.cache
+def interpreters():
+    """Name to path, one of each version and build: {"2.7": ..., "3.14": ..., "3.14d": ...}."""
+    ask = ("import sys, platform; print('%d.%d' % sys.version_info[:2] + getattr(sys, 'abiflags', '').replace('m', '')"
+           " if platform.python_implementation() == 'CPython' else '')")
+    found = {}
+    for path in _candidates():
+        if path.exists():
+            name = subprocess.run([path, "-c", ask], capture_output=True, text=True, env=environment()).stdout.strip()
+            if name:
+                found.setdefault(name, str(path))
+    return dict(sorted(found.items(), key=lambda item: [int(part.rstrip("dt")) for part in item[0].split(".")]))
+
+
+def environment(**more):
+    """For processes in which the debugger's modules are to be imported."""
+    return {**os.environ, "PYTHONPATH": str(DEBUGGER), "PYTHONIOENCODING": "utf-8", **more}
+
+
+def run(interpreter, *arguments, timeout=60, **more):
+    """What a process of that interpreter writes to both streams, and how it ends."""
+    done = subprocess.run([interpreters()[interpreter], *map(str, arguments)], stdout=subprocess.PIPE,
+                          stderr=subprocess.STDOUT, text=True, timeout=timeout, env=environment(**more))
+    return done.stdout, done.returncode

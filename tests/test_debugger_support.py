@@ -1,0 +1,25 @@
+"""The library under the debugger's modules, in every interpreter of this machine."""
+import pathlib
+import subprocess
+
+import pytest
+
+from interpreters import DEBUGGER, interpreters, run
+
+
+@pytest.mark.parametrize("interpreter", interpreters())
+def test_support_library(interpreter):
+    script = pathlib.Path(__file__).with_name("debugger_support.py")
+    assert run(interpreter, script, DEBUGGER / "support_in_sight.so") == ("all held\n", 0)
+
+
+def test_modules_load_on_old_systems():
+    """No library but the C library, and nothing in it that is younger than 2007."""
+    for module in DEBUGGER.glob("*.so"):
+        headers = subprocess.check_output(["readelf", "-d", "--version-info", module], text=True)
+        needed = {line.split("[")[1].rstrip("]") for line in headers.splitlines() if "(NEEDED)" in line}
+        versions = {word for word in headers.split() if word.startswith("GLIBC_")}
+        if any("san.so" in library for library in needed):
+            pytest.skip("built with sanitizers")
+        assert needed == {"libc.so.6"}, module
+        assert versions <= {"GLIBC_2.2.5", "GLIBC_2.3", "GLIBC_2.3.2", "GLIBC_2.3.4", "GLIBC_2.4"}, module
