@@ -36,12 +36,20 @@ inline bool Equal(PyObject* a, PyObject* b) {
   Check(equal);
   return equal;
 }
+inline Py_ssize_t Length(PyObject* o) {
+  Py_ssize_t length = PyObject_Size(o ? o : Py_None);
+  if (length < 0) throw Error{};
+  return length;
+}
 inline Py_hash_t Hash(PyObject* o) {
   Py_hash_t hash = PyObject_Hash(o);
   if (hash == -1) throw Error{};
   return hash;
 }
 
+Object Format(const char* format, auto... values) {  // as PyUnicode_FromFormat
+  return Object::Take(PyUnicode_FromFormat(format, values...));
+}
 inline Object MakeStr(std::string_view utf8) {
   return Object::Take(PyUnicode_DecodeUTF8(utf8.data(), Py_ssize_t(utf8.size()), "replace"));
 }

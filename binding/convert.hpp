@@ -18,10 +18,16 @@ struct Convert;
   Raise(PyExc_TypeError, "Expected %.200s, got %.200s", full, given);
 }
 
+// The same inside a function, of a value that must be exactly a str or the like.
+[[noreturn]] inline void RaiseExpected(const char* expected, PyObject* got) {
+  Raise(PyExc_TypeError, "Expected %s, got %.200s", expected, Py_TYPE(got)->tp_name);
+}
+
 // A borrowed argument that must be exactly of a built-in type, or None.
 template <PyTypeObject* Type>
 struct Exact {
   PyObject* object;
+  Exact(PyObject* o) : object(o) {}  // native callers are trusted
   operator PyObject*() const { return object; }
   PyObject* get() const { return object; }
   bool IsNone() const { return object == Py_None; }
@@ -64,27 +70,50 @@ template <>
 struct Convert<std::nullptr_t> {
   static PyObject* To(std::nullptr_t) { return Py_None; }
 };
+template <class T>
+inline constexpr const char* kIntegerName = "int";
+template <>
+inline constexpr const char* kIntegerName<char> = "char";
+template <>
+inline constexpr const char* kIntegerName<signed char> = "signed char";
+template <>
+inline constexpr const char* kIntegerName<unsigned char> = "unsigned char";
+template <>
+inline constexpr const char* kIntegerName<unsigned> = "unsigned int";
+template <>
+inline constexpr const char* kIntegerName<Py_ssize_t> = "Py_ssize_t";
+template <>
+inline constexpr const char* kIntegerName<size_t> = "size_t";
+template <>
+inline constexpr const char* kIntegerName<unsigned long long> = "unsigned PY_LONG_LONG";
+
 template <std::integral T>
 struct Convert<T> {
+  static constexpr bool Holds(Py_ssize_t value) {
+    return (std::is_signed_v<T> || value >= 0) && (sizeof(T) == sizeof(value) || value == Py_ssize_t(T(value)));
+  }
   static T From(PyObject* o, const char*) {
-    Py_ssize_t value;
-    if (PyLong_CheckExact(o) && PyUnstable_Long_IsCompact(reinterpret_cast<PyLongObject*>(o))) [[likely]]
-      value = PyUnstable_Long_CompactValue(reinterpret_cast<PyLongObject*>(o));
-    else {
-      Object index = Object::Take(PyNumber_Index(o));
-      if constexpr (std::same_as<T, size_t>) {
-        size_t wide = PyLong_AsSize_t(index.get());
-        if (wide == size_t(-1) && PyErr_Occurred()) throw Error{};
-        return wide;
-      }
-      value = PyLong_AsSsize_t(index.get());
-      if (value == -1 && PyErr_Occurred()) throw Error{};
+    if (PyLong_CheckExact(o) && PyUnstable_Long_IsCompact(reinterpret_cast<PyLongObject*>(o))) [[likely]] {
+      Py_ssize_t value = PyUnstable_Long_CompactValue(reinterpret_cast<PyLongObject*>(o));
+      if (Holds(value)) [[likely]]
+        return T(value);
     }
-    if (std::unsigned_integral<T> && value < 0)
-      Raise(PyExc_OverflowError, "can't convert negative value to %s", sizeof(T) == 8 ? "size_t" : "unsigned int");
-    if (sizeof(T) < sizeof(value) && value != static_cast<Py_ssize_t>(static_cast<T>(value)))
-      Raise(PyExc_OverflowError, "value too large to convert to %s", sizeof(T) == 4 ? "int" : "char");
-    return static_cast<T>(value);
+    Object index = Object::Adopt(PyNumber_Index(o));
+    if (!index && !std::same_as<T, Py_ssize_t> && PyErr_ExceptionMatches(PyExc_TypeError))
+      Raise(PyExc_TypeError, "an integer is required");
+    if (!index) throw Error{};
+    if (std::is_unsigned_v<T> && PyLong_IsNegative(index.get()))
+      Raise(PyExc_OverflowError, "can't convert negative value to %s", kIntegerName<T>);
+    if constexpr (std::is_unsigned_v<T> && sizeof(T) == sizeof(size_t)) {
+      size_t value = PyLong_AsSize_t(index.get());
+      if (value == size_t(-1) && PyErr_Occurred()) throw Error{};
+      return value;
+    } else {
+      int overflow;
+      Py_ssize_t value = PyLong_AsLongAndOverflow(index.get(), &overflow);
+      if (overflow || !Holds(value)) Raise(PyExc_OverflowError, "value too large to convert to %s", kIntegerName<T>);
+      return T(value);
+    }
   }
   static PyObject* To(T value) {
     if constexpr (std::unsigned_integral<T>) return PyLong_FromSize_t(value);

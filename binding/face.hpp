@@ -165,15 +165,14 @@ template <class T>
 requires(std::is_arithmetic_v<T> ||
          (std::is_pointer_v<T> && !std::derived_from<std::remove_pointer_t<T>, Instance>)) struct CType<T> {
   using Type = std::conditional_t<std::is_same_v<T, bool>, int, T>;
-  static constexpr const char* text = std::is_same_v<T, PyObject*>                        ? "PyObject *"
-                                      : std::is_same_v<T, bool> || std::is_same_v<T, int> ? "int"
-                                      : std::is_same_v<T, Py_ssize_t>                     ? "Py_ssize_t"
-                                      : std::is_same_v<T, size_t>                         ? "size_t"
-                                      : std::is_same_v<T, unsigned>                       ? "unsigned int"
-                                      : std::is_same_v<T, double>                         ? "double"
-                                      : std::is_same_v<T, const char*>                    ? "const char *"
-                                      : std::is_same_v<T, Py_ssize_t*>                    ? "Py_ssize_t *"
-                                                                                          : "void *";
+  static constexpr const char* text = std::is_same_v<T, PyObject*>              ? "PyObject *"
+                                      : std::is_same_v<T, bool>                 ? "int"
+                                      : std::is_integral_v<T>                   ? kIntegerName<T>
+                                      : std::is_same_v<T, double>               ? "double"
+                                      : std::is_same_v<T, const char*>          ? "const char *"
+                                      : std::is_same_v<T, const unsigned char*> ? "const unsigned char *"
+                                      : std::is_same_v<T, Py_ssize_t*>          ? "Py_ssize_t *"
+                                                                                : "void *";
   static T In(Type value) { return T(value); }
   static Type Out(T value) {
     if constexpr (std::is_same_v<T, PyObject*>) return Py_NewRef(value);

@@ -54,6 +54,8 @@ PyObject* Construct(PyTypeObject* t, auto&&... args) {
 // A new instance, by any constructor of the C++ class; Python's __init__ does not run.
 template <class T>
 Ref<T> New(auto&&... args) {
+  if (!type<T>) [[unlikely]]
+    Raise(PyExc_SystemError, "the module of a native class was not imported");
   return Ref<T>(Object::Adopt(Construct<T>(type<T>, std::forward<decltype(args)>(args)...)));
 }
 

@@ -55,8 +55,8 @@ inline py::Object Utf8Concat2(PyObject* s0, PyObject* s1) { return Utf8Concat({s
 // ---- integers in text: an optional sign and digits; no text is 0. Beyond 64 bits they wrap.
 
 Py_ssize_t IntegerForUtf8Ptr(const char* ptr, Py_ssize_t start, Py_ssize_t end);
-Py_ssize_t IntegerForBytes(PyObject* b, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);
-Py_ssize_t IntegerForStr(PyObject* s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);
+Py_ssize_t IntegerForBytes(py::Bytes b, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);
+Py_ssize_t IntegerForStr(py::Str s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);
 py::Object BytesForInteger(Py_ssize_t i);
 
 // ---- positions in UTF-8: byte offsets; -1 is the place before the first character, end_pos the one after the last.
@@ -135,9 +135,9 @@ inline bool IsSpaceAtUtf8Pos(const char* utf8_ptr, Py_ssize_t pos, Py_ssize_t en
 
 // Position of the first byte c at or after start, or -1. start must lie within the text.
 Py_ssize_t PtrFindByte(const char* ptr, Py_ssize_t length, char c, Py_ssize_t start);
-Py_ssize_t BytesFindByte(PyObject* b, char c, Py_ssize_t start = 0);
+Py_ssize_t BytesFindByte(py::Bytes b, char c, Py_ssize_t start = 0);
 
-bool BytesSliceEqualsStr(PyObject* b, Py_ssize_t start, Py_ssize_t end, PyObject* s);
+bool BytesSliceEqualsStr(py::Bytes b, Py_ssize_t start, Py_ssize_t end, py::Str s);
 bool IsSequenceOfStrings(PyObject* o);  // each item a str or bytes object
 
 // ---- a place in source text: line, and column both in characters and in UTF-8 bytes
@@ -152,7 +152,7 @@ class _CTextPosInfo final : public py::Instance {
   _CTextPosInfo(Py_ssize_t lineno, Py_ssize_t char_col, Py_ssize_t utf8_col)
       : lineno(lineno), char_col(char_col), utf8_col(utf8_col) {}
 
-  Py_ssize_t Advance(PyObject* text);  // moves over a str; its length in characters
+  Py_ssize_t Advance(py::Str text);  // moves over a str; its length in characters
   py::Ref<_CTextPosInfo> Copy() const { return py::New<_CTextPosInfo>(lineno, char_col, utf8_col); }
   py::Object Repr() const;
 };

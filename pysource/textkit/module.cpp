@@ -1,0 +1,115 @@
+#include "pysource/textkit/textkit.hpp"
+
+// A code point: Python gives a str of one character or a number, and gets a str.
+struct Character {
+  Py_UCS4 code;
+};
+template <>
+struct py::Convert<Character> {
+  static Character From(PyObject* o, const char* name) {
+    if (PyUnicode_Check(o)) {
+      if (PyUnicode_GET_LENGTH(o) != 1)
+        Raise(PyExc_ValueError, "only single character unicode strings can be converted to Py_UCS4, got length %zd",
+              PyUnicode_GET_LENGTH(o));
+      return {PyUnicode_READ_CHAR(o, 0)};
+    }
+    int overflow = 0;
+    Py_ssize_t code = PyLong_Check(o) ? PyLong_AsLongAndOverflow(o, &overflow) : Convert<int>::From(o, name);
+    if (overflow < 0 || code < 0) Raise(PyExc_OverflowError, "cannot convert negative value to Py_UCS4");
+    if (overflow || code > 0x10FFFF) Raise(PyExc_OverflowError, "value too large to convert to Py_UCS4");
+    return {Py_UCS4(code)};
+  }
+  static PyObject* To(Character c) { return PyUnicode_FromOrdinal(c.code); }
+};
+
+// Native callers answer for their positions. What Python gives must lie within the object.
+static const char* Checked(py::Buffer text, Py_ssize_t pos, Py_ssize_t end) {
+  if (pos < 0 || end > text.size) py::Raise(PyExc_ValueError, "position outside the text");
+  return text.data;
+}
+
+template <auto Test>  // a test of the character at a position
+static bool TestAt(py::Buffer utf8_ptr, Py_ssize_t pos, Py_ssize_t end_pos) {
+  return Test(Checked(utf8_ptr, pos, end_pos), pos, end_pos);
+}
+
+static void Start(py::Module& m) {
+  const py::Args slice = {{"s"}, {"start", 0}, {"end", PY_SSIZE_T_MAX}};
+  const py::Args pointer_slice = {{"c_ptr"}, {"start"}, {"end"}};
+  const py::Args position = {{"utf8_ptr"}, {"pos"}, {"end_pos"}};
+
+  m.Exported<&Utf8Concat5>("Utf8Concat5", {{"s0"}, {"s1"}, {"s2"}, {"s3"}, {"s4"}});
+  m.Entry<&Intern>("Intern");
+  m.Exported<&AsStr>("AsStr", slice);
+  m.Exported<&AsUnicode>("AsUnicode", slice);
+  m.Exported<&AsUtf8>("AsUtf8", slice);
+  m.Exported<&BytesForInteger>("BytesForInteger", {{"i"}});
+  m.Entry<&AsStrFromPtr>("AsStrFromPtr");
+  m.Entry<&AsUtf8FromPtr>("AsUtf8FromPtr");
+  m.Entry<&_NonInlineUcs4CharAtUtf8Pos>("_NonInlineUcs4CharAtUtf8Pos");
+  m.Exported<&CharOffsetForUtf8Offset>("CharOffsetForUtf8Offset", {{"s"}, {"offset"}});
+  m.Exported<&CharLen>("CharLen", slice);
+  m.Exported<&IntegerForBytes>("IntegerForBytes", {{"b"}, {"start", 0}, {"end", PY_SSIZE_T_MAX}});
+  m.Exported<&Utf8Len>("Utf8Len", slice);
+  m.Entry<&_CountCharsInUtf8Ptr>("_CountCharsInUtf8Ptr");
+  m.Exported<&BytesSliceEqualsStr, -2>("BytesSliceEqualsStr", {{"b"}, {"start"}, {"end"}, {"s"}});
+  m.Exported<&IsSequenceOfStrings>("IsSequenceOfStrings", {{"o"}});
+  m.Exported<&IsUtf8LeadByte>("IsUtf8LeadByte", {{"b"}});
+  m.Exported<&TextPosInfo>("TextPosInfo", {{"lineno", 0}, {"char_col", 0}, {"utf8_col", 0}});
+
+  py::Class<_CTextPosInfo>(m, "_CTextPosInfo")
+      .Method<&_CTextPosInfo::Advance>("Advance", {{"text"}})
+      .Method<&_CTextPosInfo::Copy>("Copy")
+      .ReadOnly<&_CTextPosInfo::lineno>("lineno")
+      .ReadOnly<&_CTextPosInfo::char_col>("char_col")
+      .ReadOnly<&_CTextPosInfo::utf8_col>("utf8_col")
+      .Repr<&_CTextPosInfo::Repr>()
+      .Pickled<&_CTextPosInfo::lineno, &_CTextPosInfo::char_col, &_CTextPosInfo::utf8_col>()
+      .Done();
+
+  m.Function<[](py::Str s) { return Intern(s); }>("Intern", {{"s"}});
+  m.Function<[](py::Buffer c_ptr, Py_ssize_t start, Py_ssize_t end) {
+    return start < end ? AsStrFromPtr(Checked(c_ptr, start, end), start, end) : py::MakeStr("");
+  }>("AsStrFromPtr", pointer_slice);
+  m.Function<[](py::Buffer c_ptr, Py_ssize_t start, Py_ssize_t end) {
+    return start < end ? AsUtf8FromPtr(Checked(c_ptr, start, end), start, end) : py::MakeBytes("");
+  }>("AsUtf8FromPtr", pointer_slice);
+  m.Function<[](PyObject* u) { return py::MakeBytes(GetUtf8PtrAndSize(u)); }>("GetUtf8Ptr", {{"u"}});
+  m.Function<&Utf8Concat2>("Utf8Concat2", {{"s0"}, {"s1"}});
+  m.Function<&Utf8Concat3>("Utf8Concat3", {{"s0"}, {"s1"}, {"s2"}});
+  m.Function<&Utf8Concat4>("Utf8Concat4", {{"s0"}, {"s1"}, {"s2"}, {"s3"}});
+
+  m.Function<&IntegerForStr>("IntegerForStr", slice);
+  m.Function<[](py::Buffer ptr, Py_ssize_t start, Py_ssize_t end) {
+    return start < end ? IntegerForUtf8Ptr(Checked(ptr, start, end), start, end) : 0;
+  }>("IntegerForUtf8Ptr", {{"ptr"}, {"start"}, {"end"}});
+
+  m.Function<&AdjustPosArg>("AdjustPosArg", {{"pos"}, {"length"}});
+  m.Function<[](py::Buffer utf8_ptr, Py_ssize_t pos, Py_ssize_t diff, Py_ssize_t end_pos) {
+    if (end_pos < pos) py::Raise(PyExc_ValueError, "position outside the text");
+    return AdjustUtf8Pos(Checked(utf8_ptr, pos + 1, end_pos), pos, diff, end_pos);  // -1 is a position too
+  }>("AdjustUtf8Pos", {{"utf8_ptr"}, {"pos"}, {"diff"}, {"end_pos"}});
+  m.Function<[](py::Buffer utf8_ptr, Py_ssize_t pos, Py_ssize_t end_pos) {
+    return Character{Ucs4CharAtUtf8Pos(Checked(utf8_ptr, pos, end_pos), pos, end_pos)};
+  }>("Ucs4CharAtUtf8Pos", position);
+  m.Function<[](py::Buffer utf8_ptr, Py_ssize_t pos, Py_ssize_t end_pos) {
+    return Character{_NonInlineUcs4CharAtUtf8Pos(Checked(utf8_ptr, pos, end_pos), pos, end_pos)};
+  }>("_NonInlineUcs4CharAtUtf8Pos", position);
+
+  m.Function<&OrdAt>("OrdAt", {{"s"}, {"i"}});
+  m.Function<[](Character u, bool initial) { return IsIdentifierChar(u.code, initial); }>("IsIdentifierChar",
+                                                                                          {{"u"}, {"initial"}});
+  m.Function<[](py::Buffer utf8_ptr, Py_ssize_t pos, Py_ssize_t end_pos, bool initial) {
+    return IsIdentifierCharAtUtf8Pos(Checked(utf8_ptr, pos, end_pos), pos, end_pos, initial);
+  }>("IsIdentifierCharAtUtf8Pos", {{"utf8_ptr"}, {"pos"}, {"end_pos"}, {"initial"}});
+  m.Function<&TestAt<&IsAlnumAtUtf8Pos>>("IsAlnumAtUtf8Pos", position);
+  m.Function<&TestAt<&IsDigitAtUtf8Pos>>("IsDigitAtUtf8Pos", position);
+  m.Function<&TestAt<&IsSpaceAtUtf8Pos>>("IsSpaceAtUtf8Pos", position);
+
+  m.Function<[](py::Buffer ptr, Py_ssize_t length, char c, Py_ssize_t start) {
+    return PtrFindByte(Checked(ptr, 0, length), length, c, start);
+  }>("PtrFindByte", {{"ptr"}, {"length"}, {"c"}, {"start"}});
+  m.Function<&BytesFindByte>("BytesFindByte", {{"b"}, {"c"}, {"start", 0}});
+}
+
+PY_MODULE(pysource, textkit, Start)
