@@ -1,0 +1,49 @@
+// Parsers made from grammar files.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "binding/binding.hpp"
+#include "host/pysource/grammarforge/table_parser.hpp"
+
+namespace grammarforge {
+
+class Grammar final : public py::Instance {
+ public:
+  std::unique_ptr<const GrammarTables> tables;
+  py::Object symbol2number, number2symbol;  // rule names and their numbers, which lie above all token numbers
+};
+
+// Makes the nodes of a parse.
+class NodeConverter : public py::Instance {
+ public:
+  // `value` is the text of a token, None for the end marker and for rules; `children` is a list of converted nodes,
+  // empty for a token. Unless a class overrides it, a node is the tuple (type, value, context, children).
+  virtual py::Object convert(PyObject* grammar, int type, PyObject* value, PyObject* context, py::Object children);
+};
+
+class Parser final : public py::Instance {
+ public:
+  PY_COLLECTED(py::Instance, grammar_, converter_)
+
+  void Create(py::Ref<Grammar> grammar, py::Ref<NodeConverter> converter, bool promote_single_child);
+
+  void beginparse(int start);  // by the number of a rule
+  // Raises ParseError with this context when the token cannot stand here. True when the start rule may end after it.
+  bool addtoken(int type, PyObject* value, Py_ssize_t context);
+  py::Object getresult();  // the start rule's node, empty when tokens are missing
+
+ private:
+  struct Builder;
+  py::Ref<Grammar> grammar_;
+  py::Ref<NodeConverter> converter_;
+  std::optional<TableParser<py::Object>> parser_;
+};
+
+// The exception class is the one that the module holds at the time.
+py::Object MakeParseError(const char* message, py::Object type, py::Object value, py::Object context);
+[[noreturn]] void RaiseParseError(const char* message, py::Object type, py::Object value, py::Object context);
+bool IsParseError(const py::Error& error);
+
+}  // namespace grammarforge

@@ -1,0 +1,82 @@
+// The parser that a grammar's tables drive: tokens are pushed in one by one, and finished rules come out as nodes.
+#pragma once
+
+#include <cstddef>
+#include <utility>
+#include <vector>
+
+#include "host/pysource/grammarforge/grammar_tables.hpp"
+
+namespace grammarforge {
+
+// A `Builder` makes the nodes: Leaf() that of the token being added, Rule() that of a finished rule from the nodes of
+// its children. However deep a text is nested, the parser never recurses.
+template <class Node>
+class TableParser {
+ public:
+  struct Child {
+    Node node;
+    ptrdiff_t context;  // of its first token
+  };
+
+  // With `promote_single_child`, the only child of a rule stands for the rule.
+  TableParser(const GrammarTables& tables, bool promote_single_child)
+      : tables_(tables), least_children_(promote_single_child ? 2 : 1) {}
+
+  void Begin(State start) {
+    children_.clear();
+    open_.assign(1, {start, 0});
+  }
+  bool HasBegun() const { return !open_.empty(); }
+  bool MayEnd() const { return open_.size() == 1 && tables_.MayEndAt(open_[0].state); }
+
+  // False when the token cannot stand here, or lies deeper in brackets than any real text.
+  template <class Builder>
+  bool Add(Label label, ptrdiff_t context, Builder&& builder) {
+    GrammarTables::Step step;
+    while (!(step = tables_.StepFor(open_.back().state, label)).next) {
+      if (open_.size() == 1 || !tables_.MayEndAt(open_.back().state)) return false;
+      Close(builder);
+    }
+    if (open_.size() > kMaxOpenRules) return false;
+    for (open_.back().state = step.next; step.enter; open_.back().state = step.next) {
+      open_.push_back({step.enter, uint32_t(children_.size())});
+      step = tables_.StepFor(step.enter, label);
+    }
+    children_.push_back({builder.Leaf(), context});
+    return true;
+  }
+
+  // Ends the parse: the node of the start rule, an empty one when tokens are missing.
+  template <class Builder>
+  Node Finish(Builder&& builder) {
+    while (!open_.empty() && tables_.MayEndAt(open_.back().state)) Close(builder);
+    Node root = open_.empty() && !children_.empty() ? std::move(children_.back().node) : Node();
+    open_.clear();
+    return root;
+  }
+
+ private:
+  struct OpenRule {
+    State state;
+    uint32_t first_child;
+  };
+  static constexpr size_t kMaxOpenRules = 1'000'000;  // some 60,000 brackets
+
+  template <class Builder>
+  void Close(Builder& builder) {
+    auto [state, first] = open_.back();
+    open_.pop_back();
+    if (children_.size() - first < least_children_) return;  // staying in place, the child is the enclosing rule's
+    Node node = builder.Rule(tables_.RuleOf(state), &children_[first], children_.size() - first);
+    children_.resize(first + 1);
+    children_[first].node = std::move(node);
+  }
+
+  const GrammarTables& tables_;
+  const size_t least_children_;
+  std::vector<OpenRule> open_;   // from the start rule to the innermost one
+  std::vector<Child> children_;  // of all open rules, the innermost one's last
+};
+
+}  // namespace grammarforge
