@@ -195,7 +195,8 @@ class GrammarReader {
       }
       nodes.push_back(std::move(node));
     }
-    while (MergeEqualNodes(nodes)) {}
+    while (MergeEqualNodes(nodes)) {
+    }
     return nodes;
   }
   static bool MergeEqualNodes(Automaton& nodes) {
@@ -248,7 +249,8 @@ class GrammarReader {
           for (Label label : is_rule ? FirstOf(symbol - kRules) : Labels{Label(symbol)}) {
             GrammarTables::Step& place = g.steps_[label * states + g.starts_[rule] + i];
             if (place.next)
-              throw GrammarError("in the rule " + g.rule_names_[rule] + " two alternatives begin with " + Describe(label));
+              throw GrammarError("in the rule " + g.rule_names_[rule] + " two alternatives begin with " +
+                                 Describe(label));
             place = step;
           }
         }
@@ -274,6 +276,8 @@ class GrammarReader {
   size_t keyword_count_ = 0;
 };
 
-GrammarTables::GrammarTables(std::string_view text, const TokenNumbers& tokens) { GrammarReader(text, tokens, *this).Read(); }
+GrammarTables::GrammarTables(std::string_view text, const TokenNumbers& tokens) {
+  GrammarReader(text, tokens, *this).Read();
+}
 
 }  // namespace grammarforge

@@ -18,9 +18,11 @@ class Grammar final : public py::Instance {
 // Makes the nodes of a parse.
 class NodeConverter : public py::Instance {
  public:
-  // `value` is the text of a token, None for the end marker and for rules; `children` is a list of converted nodes,
-  // empty for a token. Unless a class overrides it, a node is the tuple (type, value, context, children).
-  virtual py::Object convert(PyObject* grammar, int type, PyObject* value, PyObject* context, py::Object children);
+  // `value` is the text of a token, None for the end marker and for rules. `children` are the converted nodes of a
+  // rule's children, to be moved away; a token has none. A class that does not override it gets the tuple (type, value,
+  // context, list of children or None).
+  virtual py::Object convert(PyObject* grammar, int type, PyObject* value, PyObject* context,
+                             std::span<py::Object> children);
 };
 
 class Parser final : public py::Instance {

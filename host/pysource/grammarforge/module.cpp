@@ -2,9 +2,11 @@
 
 namespace grammarforge {
 
-py::Object NodeConverter::convert(PyObject*, int type, PyObject* value, PyObject* context, py::Object children) {
-  return py::MakeTuple(py::ToPython(type), py::Object::Share(value), py::Object::Share(context),
-                       children ? std::move(children) : py::Object::None());
+py::Object NodeConverter::convert(PyObject*, int type, PyObject* value, PyObject* context,
+                                  std::span<py::Object> children) {
+  py::Object list = children.empty() ? py::Object::None() : py::MakeList();
+  for (py::Object& child : children) py::Append(list.get(), child.OrNone());
+  return py::MakeTuple(py::ToPython(type), py::Object::Share(value), py::Object::Share(context), std::move(list));
 }
 
 struct Parser::Builder {
@@ -14,14 +16,11 @@ struct Parser::Builder {
   Py_ssize_t context = 0;
 
   py::Object Leaf() { return Convert(type, value, context, {}); }
-  py::Object Rule(int rule, TableParser<py::Object>::Child* children, size_t count) {
-    py::Object list = py::Object::Take(PyList_New(Py_ssize_t(count)));
-    for (size_t i = 0; i < count; ++i) PyList_SET_ITEM(list.get(), Py_ssize_t(i), children[i].node.release());
-    return Convert(rule, Py_None, children[0].context, std::move(list));
+  py::Object Rule(int rule, Py_ssize_t first_context, std::span<py::Object> children) {
+    return Convert(rule, Py_None, first_context, children);
   }
-  py::Object Convert(int type, PyObject* value, Py_ssize_t context, py::Object children) {
-    return parser.converter_->convert(parser.grammar_.get(), type, value, py::ToPython(context).get(),
-                                      std::move(children));
+  py::Object Convert(int number, PyObject* text, Py_ssize_t at, std::span<py::Object> children) {
+    return parser.converter_->convert(parser.grammar_.get(), number, text, py::ToPython(at).get(), children);
   }
 };
 

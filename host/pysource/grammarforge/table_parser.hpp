@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -10,21 +11,17 @@
 namespace grammarforge {
 
 // A `Builder` makes the nodes: Leaf() that of the token being added, Rule() that of a finished rule from the nodes of
-// its children. However deep a text is nested, the parser never recurses.
+// its children, which it may move away. However deep a text is nested, the parser never recurses.
 template <class Node>
 class TableParser {
  public:
-  struct Child {
-    Node node;
-    ptrdiff_t context;  // of its first token
-  };
-
   // With `promote_single_child`, the only child of a rule stands for the rule.
   TableParser(const GrammarTables& tables, bool promote_single_child)
       : tables_(tables), least_children_(promote_single_child ? 2 : 1) {}
 
   void Begin(State start) {
-    children_.clear();
+    nodes_.clear();
+    contexts_.clear();
     open_.assign(1, {start, 0});
   }
   bool HasBegun() const { return !open_.empty(); }
@@ -40,10 +37,11 @@ class TableParser {
     }
     if (open_.size() > kMaxOpenRules) return false;
     for (open_.back().state = step.next; step.enter; open_.back().state = step.next) {
-      open_.push_back({step.enter, uint32_t(children_.size())});
+      open_.push_back({step.enter, uint32_t(nodes_.size())});
       step = tables_.StepFor(step.enter, label);
     }
-    children_.push_back({builder.Leaf(), context});
+    nodes_.push_back(builder.Leaf());
+    contexts_.push_back(context);
     return true;
   }
 
@@ -51,7 +49,7 @@ class TableParser {
   template <class Builder>
   Node Finish(Builder&& builder) {
     while (!open_.empty() && tables_.MayEndAt(open_.back().state)) Close(builder);
-    Node root = open_.empty() && !children_.empty() ? std::move(children_.back().node) : Node();
+    Node root = open_.empty() && !nodes_.empty() ? std::move(nodes_.back()) : Node();
     open_.clear();
     return root;
   }
@@ -67,16 +65,19 @@ class TableParser {
   void Close(Builder& builder) {
     auto [state, first] = open_.back();
     open_.pop_back();
-    if (children_.size() - first < least_children_) return;  // staying in place, the child is the enclosing rule's
-    Node node = builder.Rule(tables_.RuleOf(state), &children_[first], children_.size() - first);
-    children_.resize(first + 1);
-    children_[first].node = std::move(node);
+    std::span<Node> children(nodes_.begin() + first, nodes_.end());
+    if (children.size() < least_children_) return;  // staying in place, the child is the enclosing rule's
+    Node node = builder.Rule(tables_.RuleOf(state), contexts_[first], children);
+    nodes_.resize(first + 1);
+    contexts_.resize(first + 1);
+    nodes_[first] = std::move(node);
   }
 
   const GrammarTables& tables_;
   const size_t least_children_;
-  std::vector<OpenRule> open_;   // from the start rule to the innermost one
-  std::vector<Child> children_;  // of all open rules, the innermost one's last
+  std::vector<OpenRule> open_;       // from the start rule to the innermost one
+  std::vector<Node> nodes_;          // the children of all open rules, the innermost one's last
+  std::vector<ptrdiff_t> contexts_;  // of the first token of each
 };
 
 }  // namespace grammarforge

@@ -1,0 +1,77 @@
+// The statement parser: the tokens of a logical line become the tree of one statement. A header without its body, a
+// clause such as "else:" and a lone decorator are completed to a statement first; what the grammars do not describe is
+// taken apart by hand.
+#pragma once
+
+#include <span>
+
+#include "host/pysource/grammarforge/grammarforge.hpp"
+#include "pysource/stmtspan/stmtspan.hpp"
+#include "pysource/syntaxlens/node_factory.hpp"
+
+// What other modules hold to have lines analysed.
+class CPGenAnalyzer : public grammarforge::NodeConverter {
+ public:
+  bool fPy3 = false;
+
+  void Init(bool py3) { fPy3 = py3; }
+  // What kept the line from being analysed, as an exception that is not raised; empty when nothing did.
+  virtual py::Object AnalyzeSingleLogical(CStmtSpan* logical, bool in_async_def, bool first_in_def);
+
+  template <class T>
+  struct FromPython : grammarforge::NodeConverter::FromPython<T> {
+    PY_OVERRIDES(py::Object, AnalyzeSingleLogical, (CStmtSpan * logical, bool in_async_def, bool first_in_def),
+                 (logical, in_async_def, first_in_def))
+  };
+};
+
+// Tokens to parse. What is hidden from the grammar is null, and what lies before `begin` is not looked at, so a token
+// keeps its index in the line: leaves and errors carry it.
+struct TokenRun {
+  std::span<PyObject* const> texts;  // each a str, None or null
+  PyObject* positions = nullptr;     // tuple of (row, column), null or None when unknown
+  Py_ssize_t begin = 0;
+
+  Py_ssize_t end() const { return Py_ssize_t(texts.size()); }
+  bool IsSignificant(Py_ssize_t i) const;   // not hidden, no comment and no line continuation
+  Py_ssize_t Next(Py_ssize_t i) const;      // the significant token behind i, or end()
+  Py_ssize_t Previous(Py_ssize_t i) const;  // the one before i, or -1
+  bool Is(Py_ssize_t i, std::string_view text) const;
+  bool IsName(Py_ssize_t i) const;  // keywords are names here
+  // The first token of this text in [start, stop) that is outside brackets, or -1.
+  Py_ssize_t Find(std::string_view text, Py_ssize_t start, Py_ssize_t stop) const;
+  TokenRun Slice(Py_ssize_t start, Py_ssize_t stop) const { return {texts.first(stop), positions, start}; }
+};
+
+class CMatchCaseStatementParser;
+
+class CPGenParserImpl final : public CPGenAnalyzer {
+ public:
+  py::Own<py::Tuple> _fVersionTriple;  // of the Python whose code is parsed
+  bool _fAsyncAlwaysKeyword = false;
+  py::Ref<CMatchCaseStatementParser> _fMatchCaseStatementParser;
+  py::Ref<CNodeFactory> _fNodeFactory;
+
+  PY_COLLECTED(CPGenAnalyzer, _fVersionTriple, _fMatchCaseStatementParser, _fNodeFactory, grammar_, parser_)
+
+  void Init(PyObject* version_triple, PyObject* grammar_file, PyObject* keyword_seq, bool py3_grammar);
+  py::Object _BuildClsForStateList();  // list of the node classes by grammar number
+  py::Object convert(PyObject* grammar, int type, PyObject* value, PyObject* context,
+                     std::span<py::Object> children) override;
+
+  // All raise ParseError, whose context is the index of the token that cannot stand where it does. The tree is the
+  // caller's, who gives it back with DiscardNode or FinishedWithNode; it is empty when there is nothing to parse.
+  py::Ref<CNode> ParseToNode(CStmtSpan* logical, bool in_async_def);
+  py::Ref<CNode> ParseTokenListToNode(PyObject* toks, bool in_async_def);  // a list of str, by the grammar alone
+  py::Ref<CNode> ParseToksToNode(const TokenRun& toks, bool in_async_def);
+  py::Ref<CNode> _ParseToksToNodeImpl(const TokenRun& toks, bool in_async_def);
+  void DiscardNode(CNode* node);
+
+  // The type parameters of a class, def or type statement, as many as can be read.
+  NodeList GetTypeParameterNodes(PyObject* toks);
+
+ private:
+  py::Ref<grammarforge::Grammar> grammar_;
+  py::Ref<grammarforge::Parser> parser_;
+  int file_input_ = 0;
+};
