@@ -33,6 +33,15 @@ static bool TestAt(py::Buffer utf8_ptr, Py_ssize_t pos, Py_ssize_t end_pos) {
   return Test(Checked(utf8_ptr, pos, end_pos), pos, end_pos);
 }
 
+void ShowInlineTextFunctions(py::Module& module) {
+  py::Object textkit = py::Import("pysource.textkit");
+  for (const char* name :
+       {"OrdAt", "Utf8Concat2", "Utf8Concat3", "Utf8Concat4", "GetUtf8Ptr", "AdjustUtf8Pos", "Ucs4CharAtUtf8Pos",
+        "IsSpaceAtUtf8Pos", "IsDigitAtUtf8Pos", "IsAlnumAtUtf8Pos", "IsIdentifierChar", "IsIdentifierCharAtUtf8Pos",
+        "PtrFindByte", "BytesFindByte", "AdjustPosArg"})
+    module.Add(name, py::GetAttr(textkit.get(), py::ToPython(name).get()));
+}
+
 static void Start(py::Module& m) {
   const py::Args slice = {{"s"}, {"start", 0}, {"end", PY_SSIZE_T_MAX}};
   const py::Args pointer_slice = {{"c_ptr"}, {"start"}, {"end"}};

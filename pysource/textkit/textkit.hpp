@@ -159,3 +159,6 @@ class _CTextPosInfo final : public py::Instance {
 inline py::Ref<_CTextPosInfo> TextPosInfo(Py_ssize_t lineno = 0, Py_ssize_t char_col = 0, Py_ssize_t utf8_col = 0) {
   return py::New<_CTextPosInfo>(lineno, char_col, utf8_col);
 }
+
+// Modules that use these functions inline also show them to Python, under their own names.
+void ShowInlineTextFunctions(py::Module& module);

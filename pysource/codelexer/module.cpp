@@ -1,0 +1,130 @@
+// What Python sees of the tokenizer, and its table for compiled code.
+#include <string>
+
+#include "pysource/codelexer/codelexer.hpp"
+#include "pysource/textkit/textkit.hpp"
+
+namespace {
+
+constexpr struct {
+  const char* name;
+  int id;
+  const char* text;
+} kTokenIds[] = {
+#define ROW(name, id, text) {"kTokenId_" #name, id, text},
+    TOKEN_IDS(ROW)
+#undef ROW
+};
+
+py::Variable gModule;
+
+py::Object GetStringForTokenId(int tok_id) {
+  py::Object texts = py::GetAttr(gModule.get(), py::Name<"kTokenTextById">());
+  Py_ssize_t count = PyObject_Size(texts.get());
+  py::Check(count);
+  if (tok_id < 0 || tok_id >= count) return py::Object::None();
+  return py::Object::Take(PySequence_GetItem(texts.get(), tok_id));
+}
+
+py::Object _TokBytes(CCodeLexer& lexer, Py_ssize_t start, Py_ssize_t end) {
+  return py::MakeBytes(lexer.TokText(start, end));
+}
+
+py::Object FirstCharacter(PyObject* src, Py_ssize_t start, Py_ssize_t end) {
+  return py::Object::Take(PyUnicode_FromOrdinal(GetFirstCodeUnit(src, start, end)));
+}
+
+void AddTokenIds(py::Module& module) {
+  py::Object texts = py::Object::Take(PyTuple_New(kTokenId_BACKSLASH + 1));
+  for (Py_ssize_t i = 0; i <= kTokenId_BACKSLASH; ++i) PyTuple_SET_ITEM(texts.get(), i, Py_None);
+  for (auto& [name, id, text] : kTokenIds) {
+    if (text) PyTuple_SET_ITEM(texts.get(), id, py::ToPython(text).release());
+    module.Add(name, py::ToPython(id));
+  }
+  module.Add("kTokenTextById", texts);
+  module.Add("kMaxFstringNesting", py::ToPython(kMaxFstringNesting));
+}
+
+void Start(py::Module& module) {
+  gModule = py::Object::Share(module.get());
+  py::Class<CNestingState>(module, "CNestingState")
+      .Method<&CNestingState::Reset>("Reset")
+      .Method<[](CNestingState& state, CNestingState& other) { state.CopyFrom(other); }>("CopyFrom", {{"other"}})
+      .Writable<&CNestingState::fBraceNestingCount>("fBraceNestingCount")
+      .Writable<&CNestingState::fSqbNestingCount>("fSqbNestingCount")
+      .Writable<&CNestingState::fParNestingCount>("fParNestingCount")
+      .Writable<&CNestingState::fQuoteChar>("fQuoteChar")
+      .Writable<&CNestingState::fIsTriple>("fIsTriple")
+      .Writable<&CNestingState::fIsFstring>("fIsFstring")
+      .Writable<&CNestingState::fInConversionSpec>("fInConversionSpec")
+      .Writable<&CNestingState::fInFormatSpec>("fInFormatSpec")
+      .Done();
+  py::Class<CCodeLexer>(module, "CCodeLexer")
+      .Init<[](CCodeLexer& lexer, PyObject* src) { lexer.InitWith(src); }>({{"src", nullptr}})
+      .Method<&CCodeLexer::InitWith>("InitWith", {{"src"}})
+      .Method<&CCodeLexer::SetSource>("SetSource", {{"src"}})
+      .Method<&CCodeLexer::SetRegion>("SetRegion", {{"start"}, {"end"}, {"start_pos"}})
+      .Method<&CCodeLexer::Next>("Next")
+      .Method<&CCodeLexer::AdvanceUntilMatchingFstringEnd>("AdvanceUntilMatchingFstringEnd")
+      .Method<&CCodeLexer::InFstring>("InFstring")
+      .Method<&CCodeLexer::InFstringField>("InFstringField")
+      .Method<&CCodeLexer::NestingDepth>("NestingDepth")
+      .Method<&CCodeLexer::CurrTokAsBytes>("CurrTokAsBytes")
+      .Method<&CCodeLexer::CurrTokAsStr>("CurrTokAsStr")
+      .ReadOnly<&CCodeLexer::fSource>("fSource")
+      .ReadOnly<&CCodeLexer::fBytes>("fBytes")
+      .ReadOnly<&CCodeLexer::fNext>("fNext")
+      .ReadOnly<&CCodeLexer::fDone>("fDone")
+      .ReadOnly<&CCodeLexer::fTokenId>("fTokenId")
+      .ReadOnly<&CCodeLexer::fStartPos>("fStartPos")
+      .ReadOnly<&CCodeLexer::fEndPos>("fEndPos")
+      .ReadOnly<&CCodeLexer::fComplete>("fComplete")
+      .Computed<&CCodeLexer::NestingForPython>("fNesting")
+      .Done();
+  py::Class<CStringTokenizer>(module, "CStringTokenizer")
+      .Init<[](CStringTokenizer& tokens, PyObject* s, bool split) { tokens.InitWith(s, split); }>(
+          {{"s"}, {"split_fstrings", false}})
+      .Method<&CStringTokenizer::InitWith>("InitWith", {{"s"}, {"split_fstrings", false}})
+      .Method<&CStringTokenizer::Next>("Next")
+      .Method<&CStringTokenizer::CurrTokAsStr>("CurrTokAsStr")
+      .Method<&CStringTokenizer::CurrStartPos>("CurrStartPos")
+      .ReadOnly<&CStringTokenizer::fDone>("fDone")
+      .ReadOnly<&CStringTokenizer::fTokenID>("fTokenID")
+      .ReadOnly<&CStringTokenizer::fStartPos>("fStartPos")
+      .ReadOnly<&CStringTokenizer::fEndPos>("fEndPos")
+      .ReadOnly<&CStringTokenizer::fPriorNestingCount>("fPriorNestingCount")
+      .Done();
+
+  module.Exported<&GetStringForTokenId>("GetStringForTokenId", {{"tok_id"}});
+  module.Entry<&_TokBytes>("_TokBytes");
+  module.Entry<&GetFirstCodeUnit, -2>("GetFirstCodeUnit");
+  module.Exported<&GetTokenEnd, -2>("GetTokenEnd", {{"s"}, {"start"}, {"split_fstrings"}});
+  module.Exported<&CountTokens, -2>("CountTokens", {{"src"}});
+  module
+      .Exported<[](Py_ssize_t level, py::Str t, bool forward) { return UpdateNestingLevel(level, t, forward); }, -1000>(
+          "UpdateNestingLevel", {{"level"}, {"t"}, {"forward", true}});
+  module.Entry<&GetTokenEndBuf, -2>("GetTokenEndBuf");
+  module.Entry<&_ScanStringPrefix>("_ScanStringPrefix");
+  module.Entry<[](const char* buf, Py_ssize_t pos, Py_ssize_t end, CNestingState& state) {
+    return FindStringState(buf, pos, end, state);
+  },
+               -2>("FindStringState");
+  module.Exported<&GetIdForTokenStart, -2>("GetIdForTokenStart", {{"src"}, {"start", 0}, {"end", -1}});
+  module.Exported<&GetTokenType, -2>("GetTokenType", {{"s"}, {"start", 0}, {"fstring_types_ok", false}});
+  module.Entry<&GetTokenTypeBuf, -2>("GetTokenTypeBuf");
+  module.Exported<&IsFstringToken>("IsFstringToken", {{"tok_id"}});
+  module.Entry<&GetIdForTokenStartBuf>("GetIdForTokenStartBuf");
+  module.Entry<&MatchOp>("MatchOp");
+
+  module.Function<&FirstCharacter>("GetFirstCodeUnit", {{"src"}, {"start", 0}, {"end", -1}});
+  module.Function<&Tokenize>("Tokenize",
+                             {{"src"}, {"start_list", nullptr}, {"tok_type_list", nullptr}, {"split_fstrings", false}});
+
+  AddTokenIds(module);
+  module.Add("textkit", py::Import("pysource.textkit"));
+  ShowInlineTextFunctions(module);
+}
+
+}  // namespace
+
+PY_MODULE(pysource, codelexer, Start)
