@@ -49,13 +49,28 @@ struct Own : Object {  // an owned object of such a type, or empty: Own<Str>
 template <class T>
 struct NotNone {  // an argument that refuses None
   T value;
-  NotNone(std::convertible_to<T> auto given) : value(given) {}
   operator T() const { return value; }
 };
 
 struct Buffer {  // an argument that stands for a byte pointer: the contents of a bytes or bytearray object
   const char* data;
   Py_ssize_t size;
+};
+
+// A hash that is computed when it is first asked for. Copies and pickles begin without it: the hash of a str is another
+// one in every process.
+class CachedHash {
+ public:
+  CachedHash() = default;
+  CachedHash(const CachedHash&) {}
+  CachedHash& operator=(const CachedHash&) {
+    hash_ = -1;
+    return *this;
+  }
+  Py_hash_t operator()(auto compute) { return hash_ != -1 ? hash_ : hash_ = compute(); }
+
+ private:
+  Py_hash_t hash_ = -1;
 };
 
 struct Rest {  // last parameter of a face: the further positional arguments, a tuple
@@ -131,6 +146,11 @@ struct Convert<bool> {
     return truth;
   }
   static PyObject* To(bool value) { return value ? Py_True : Py_False; }
+};
+template <>
+struct Convert<CachedHash> {
+  static CachedHash From(PyObject*, const char*) { return {}; }
+  static PyObject* To(const CachedHash&) { return PyLong_FromLong(-1); }
 };
 template <>
 struct Convert<double> {

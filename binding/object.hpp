@@ -42,13 +42,6 @@ inline void Check(int status) {  // for interpreter calls that answer -1 when th
   if (status < 0) throw Error{};
 }
 
-// One level of a recursion whose depth the user's data decides: RecursionError before the stack ends.
-struct Recursion {
-  Recursion() { Check(Py_EnterRecursiveCall("")); }
-  Recursion(const Recursion&) = delete;
-  ~Recursion() { Py_LeaveRecursiveCall(); }
-};
-
 // An owned reference, or empty. Python sees an empty one as None.
 class Object {
  public:
@@ -72,6 +65,7 @@ class Object {
     return o;
   }
   static Object Share(PyObject* borrowed) { return Adopt(Py_XNewRef(borrowed)); }
+  static Object ShareUnlessNone(PyObject* borrowed) { return borrowed == Py_None ? Object() : Share(borrowed); }
   static Object None() { return Adopt(Py_None); }  // None is immortal
 
   PyObject* get() const { return pointer_; }

@@ -20,40 +20,41 @@ class CArgTextInfo final : public py::Instance {
 
   void InitWith(py::Str name, Py_ssize_t pos_index, py::Str prefix, py::Str type_hint, py::Str value, bool pos_only,
                 bool kw_only, py::Str pre_walrus, py::Str slice_value);
-  py::Ref<CArgTextInfo> _replace_pos_only(bool pos_only) const;
-  py::Ref<CArgTextInfo> _replace_pos_index(Py_ssize_t pos_index) const;
+  void CheckValue() const;  // fails an assertion when the value begins with "*"
+  py::Ref<CArgTextInfo> _replace_pos_only(bool pos_only);
+  py::Ref<CArgTextInfo> _replace_pos_index(Py_ssize_t pos_index);
   py::Object ToDeclString() const;  // as in a definition: "x: int=3"; None for a record without name and prefix
+  py::Object Repr() const;
 
   Py_hash_t Hash();
   bool operator==(const CArgTextInfo& other) const;
 
- private:
-  Py_hash_t _hash_value = -1;
+  py::CachedHash _hash_value;
 };
 
 // Lists of CArgTextInfo. Text that isn't bracketed gives an empty list.
-py::Object ParseDefArgs(PyObject* args_text, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX,
+py::Object ParseDefArgs(py::Str args_text, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX,
                         bool from_pyi_file = false, bool all_pos_only_args = false);  // "(self, a: int = 1, *args)"
-py::Object ParseInvokeArgs(PyObject* args_text, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);  // "(1, b=2)"
-py::Object ParseDefSubscripts(PyObject* args_text, Py_ssize_t start = 0,
+py::Object ParseInvokeArgs(py::Str args_text, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);  // "(1, b=2)"
+py::Object ParseDefSubscripts(py::Str args_text, Py_ssize_t start = 0,
                               Py_ssize_t end = PY_SSIZE_T_MAX);  // "[T: int]"
 
 // The argument with that keyword or, without one, at that position; empty when there is none.
-py::Ref<CArgTextInfo> ParseSingleInvokeArg(PyObject* args_text, Py_ssize_t pos_index, PyObject* name = Py_None,
+py::Ref<CArgTextInfo> ParseSingleInvokeArg(py::Str args_text, Py_ssize_t pos_index, py::Str name = Py_None,
                                            Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX,
                                            bool allow_prefix = false, bool allow_slice_value = false,
                                            bool raise_if_parse_error = false);
 
 // The items between commas; an item with ":", ":=", "=", "*" or "**" is a list of its parts and these separators. The
 // splits answer an empty list for text that isn't enclosed in "(" and ")", "[" and "]".
-py::Object GetItemListFromCommaSep(PyObject* s, Py_ssize_t start_i = 0, Py_ssize_t end_i = PY_SSIZE_T_MAX,
+py::Object GetItemListFromCommaSep(py::Str s, Py_ssize_t start_i = 0, Py_ssize_t end_i = PY_SSIZE_T_MAX,
                                    bool strip = true);
-py::Object SplitArguments2(PyObject* s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX, bool strip = true,
+py::Object SplitArguments2(py::Str s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX, bool strip = true,
                            bool single_str_only = false);
-py::Object SplitSubscripts2(PyObject* s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX, bool strip = true,
+py::Object SplitSubscripts2(py::Str s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX, bool strip = true,
                             bool single_str_only = false);
 
 // About a string literal that the text begins with.
-bool IsStringStart(PyObject* s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);
-py::Object GetStringPrefix(PyObject* s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);  // as written
-py::Object GetStringNonRawPrefixChar(PyObject* s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);
+bool IsStringStart(py::Str s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);
+py::Object GetStringPrefix(py::Str s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);  // as written
+py::Object GetStringNonRawPrefixChar(py::Str s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);

@@ -36,17 +36,25 @@ class NonNestedParts {
   struct End {};
   class Position {
    public:
-    Position(std::string_view text, char sep) : rest_(text), sep_(sep) { ++*this; }
-    std::string_view operator*() const { return part_; }
-    Position& operator++();
-    bool operator!=(End) const { return !done_; }
+    explicit Position(const NonNestedParts& parts) : text_(parts.text_) {
+      InitNonNestedStruct(search_, text_, {&parts.sep_, 1});
+      ++*this;
+    }
+    std::string_view operator*() const { return text_.substr(start_, end_ - start_); }
+    Position& operator++() {
+      start_ = end_ + 1;
+      end_ = FindNextNonNestedStruct(search_);
+      if (end_ < 0) end_ = text_.size();
+      return *this;
+    }
+    bool operator!=(End) const { return start_ < Py_ssize_t(text_.size()); }
 
    private:
-    std::string_view rest_, part_;
-    char sep_;
-    bool done_ = false;
+    std::string_view text_;
+    tNonNestedStruct search_;
+    Py_ssize_t start_ = 0, end_ = -1;
   };
-  Position begin() const { return Position(text_, sep_); }
+  Position begin() const { return Position(*this); }
   End end() const { return {}; }
 
  private:

@@ -17,13 +17,6 @@ class CExpression : public NodeClass<CNode, NodeKind::kExpression, NodeKind::kNa
   };
 };
 
-class CListmakerNode;
-using NodePairList = std::vector<std::pair<py::Ref<CNode>, py::Ref<CNode>>>;
-template <>
-struct py::Convert<std::optional<NodePairList>> {
-  static PyObject* To(const std::optional<NodePairList>& pairs);
-};
-
 // Something in brackets, or two and more string literals in a row.
 class CAtom final : public NodeClass<CExpression, NodeKind::kAtom> {
  public:
@@ -34,16 +27,12 @@ class CAtom final : public NodeClass<CExpression, NodeKind::kAtom> {
   virtual bool IsComprehension();
   virtual bool IsTwoPlusStringLiterals();
   virtual bool IsSetLiteral();
-  virtual std::optional<NodePairList> GetDictLiteralPairList();  // none when a "**" is among the pairs
+  virtual std::optional<std::vector<std::pair<py::Ref<CNode>, py::Ref<CNode>>>> GetDictLiteralPairList();
   virtual std::optional<NodeList> GetSetLiteralMemberList();
-
- private:
-  struct Elements {  // at most one of the three, single the last choice
-    CExpression* list = nullptr;
-    CListmakerNode* listmaker = nullptr;
-    CExpression* single = nullptr;  // that of a list without a comma
-  };
-  Elements FindElements();
+};
+template <>
+struct py::Convert<std::optional<std::vector<std::pair<py::Ref<CNode>, py::Ref<CNode>>>>> {
+  static PyObject* To(const std::optional<std::vector<std::pair<py::Ref<CNode>, py::Ref<CNode>>>>& pairs);
 };
 
 // A chain of operators of one precedence, or "not".

@@ -1,27 +1,5 @@
 #include "pysource/textkit/textkit.hpp"
 
-// A code point: Python gives a str of one character or a number, and gets a str.
-struct Character {
-  Py_UCS4 code;
-};
-template <>
-struct py::Convert<Character> {
-  static Character From(PyObject* o, const char* name) {
-    if (PyUnicode_Check(o)) {
-      if (PyUnicode_GET_LENGTH(o) != 1)
-        Raise(PyExc_ValueError, "only single character unicode strings can be converted to Py_UCS4, got length %zd",
-              PyUnicode_GET_LENGTH(o));
-      return {PyUnicode_READ_CHAR(o, 0)};
-    }
-    int overflow = 0;
-    Py_ssize_t code = PyLong_Check(o) ? PyLong_AsLongAndOverflow(o, &overflow) : Convert<int>::From(o, name);
-    if (overflow < 0 || code < 0) Raise(PyExc_OverflowError, "cannot convert negative value to Py_UCS4");
-    if (overflow || code > 0x10FFFF) Raise(PyExc_OverflowError, "value too large to convert to Py_UCS4");
-    return {Py_UCS4(code)};
-  }
-  static PyObject* To(Character c) { return PyUnicode_FromOrdinal(c.code); }
-};
-
 // Native callers answer for their positions. What Python gives must lie within the object.
 static const char* Checked(py::Buffer text, Py_ssize_t pos, Py_ssize_t end) {
   if (pos < 0 || end > text.size) py::Raise(PyExc_ValueError, "position outside the text");

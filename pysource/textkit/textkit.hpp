@@ -102,6 +102,28 @@ inline Py_UCS4 Ucs4CharAtUtf8Pos(const char* utf8_ptr, Py_ssize_t pos, Py_ssize_
 
 Py_UCS4 OrdAt(PyObject* s, Py_ssize_t i);  // a byte of bytes, a character of a str; i may count from the end
 
+// A code point: Python gives a str of one character or a number, and gets a str.
+struct Character {
+  Py_UCS4 code;
+};
+template <>
+struct py::Convert<Character> {
+  static Character From(PyObject* o, const char* name) {
+    if (PyUnicode_Check(o)) {
+      if (PyUnicode_GET_LENGTH(o) != 1)
+        Raise(PyExc_ValueError, "only single character unicode strings can be converted to Py_UCS4, got length %zd",
+              PyUnicode_GET_LENGTH(o));
+      return {PyUnicode_READ_CHAR(o, 0)};
+    }
+    int overflow = 0;
+    Py_ssize_t code = PyLong_Check(o) ? PyLong_AsLongAndOverflow(o, &overflow) : Convert<int>::From(o, name);
+    if (overflow < 0 || code < 0) Raise(PyExc_OverflowError, "cannot convert negative value to Py_UCS4");
+    if (overflow || code > 0x10FFFF) Raise(PyExc_OverflowError, "value too large to convert to Py_UCS4");
+    return {Py_UCS4(code)};
+  }
+  static PyObject* To(Character c) { return PyUnicode_FromOrdinal(c.code); }
+};
+
 // Tests of one code point; those of ASCII characters are cheap.
 inline bool IsAsciiAlpha(Py_UCS4 u) { return (u | 0x20) - 'a' < 26; }
 inline bool IsAsciiDigit(Py_UCS4 u) { return u - '0' < 10; }
