@@ -3,12 +3,16 @@
 
 #include "xpy_c_api.h"
 
-// A reference that is dropped at the end of its scope. Made from a new reference; Owned(NewRef(o)) shares a borrowed
-// one.
+// A reference that is dropped at the end of its scope. Made from a new reference; Owned::Share(o) takes one more of an
+// object that someone else holds. Null is nothing.
 class Owned {
  public:
   Owned() = default;
   explicit Owned(PyObject* owned) : o_(owned) {}
+  static Owned Share(PyObject* borrowed) {
+    XIncRef(borrowed);
+    return Owned(borrowed);
+  }
   Owned(Owned&& other) : o_(other.release()) {}
   Owned& operator=(Owned&& other) {
     PyObject* old = o_;

@@ -1,0 +1,130 @@
+// Which loaded file a breakpoint belongs to. Breakpoints and modules come in any order and under any of a file's names.
+#include <stdlib.h>
+#include <string.h>
+
+#include "breakpoints.h"
+#include "core.h"
+#include "names.h"
+
+constexpr size_t kMaxNameLength = 32000;
+
+static Owned checksum_of(tBPOpsData* bp, const char* pathname) {
+  return bp->use_checksums ? Owned(call_get_checksum_cb(pathname)) : Owned();
+}
+
+static bool is_checksum(PyObject* answer, const char* checksum) {
+  const char* text = answer && answer != py.Py_None ? _pystring_to_c_string(answer) : nullptr;
+  return text && strcmp(text, checksum) == 0;
+}
+
+bool checksum_matches(tBPOpsData* bp, const char* pathname, const char* checksum) {
+  return checksum && *checksum && is_checksum(checksum_of(bp, pathname), checksum);
+}
+
+// Remembers what a name stands for; false when it was known.
+static bool add_name(tBPOpsData* bp, const char* name, const char* module) {
+  int is_new = 0;
+  CU_HashEntry* entry = bp->filename_table.createProc(&bp->filename_table, name, &is_new);
+  if (entry && is_new) entry->value = const_cast<char*>(module);
+  return entry && is_new;
+}
+
+// A loaded module's file that is this one under another name.
+static const char* find_synonym(tBPOpsData* bp, const char* name, const char* checksum) {
+  const char** modules = static_cast<const char**>(malloc(sizeof(char*) * (bp->filename_table.numEntries + 1)));
+  if (!modules) return nullptr;
+  int count = 0;
+  const char* found = nullptr;
+  CU_HashSearch search;
+  for (auto* e = CU_FirstHashEntry(&bp->filename_table, &search); e && !found; e = CU_NextHashEntry(&search)) {
+    auto* module = static_cast<const char*>(e->value);
+    if (samefile(bp->co_table->file_ops, name, module)) found = module;
+    if (strcmp(e->key(), module) == 0) modules[count++] = module;
+  }
+  // The checksum callback is the server's code: the table may change while it runs.
+  for (int i = 0; i < count && !found; ++i) {
+    if (checksum_matches(bp, modules[i], checksum)) found = modules[i];
+  }
+  free(modules);
+  return found;
+}
+
+const char* __tracer_find_module(tBPOpsData* bp, const char* name, const char* checksum) {
+  if (gUseCanonicalPathnames) {
+    name = lookup_canonical_pathname(bp->co_table->file_ops, name, bp->use_checksums ? checksum : nullptr);
+    if (!name) return nullptr;
+  }
+  CU_HashEntry* entry = bp->filename_table.findProc(&bp->filename_table, name);
+  if (entry) return static_cast<const char*>(entry->value);
+  if (gUseCanonicalPathnames) return nullptr;
+  DPRINTF(kLogBreakpoints, "Finding module for %s\n", dprint_check_str(name));
+  DPRINTF(kLogBreakpoints, "Nothing found... searching for synonyms\n");
+  const char* module = find_synonym(bp, name, checksum);
+  if (module) {
+    add_name(bp, name, module);
+    DPRINTF(kLogBreakpoints, "Found synonym %s\n", dprint_check_str(module));
+  } else {
+    DPRINTF(kLogBreakpoints, "No synonyms found\n");
+  }
+  return module;
+}
+
+void __tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename) {
+  DPRINTF(kLogBreakpoints, "__tracer_resolve_bp_filenames(module_filename = %s)\n", dprint_check_str(module_filename));
+  if (!module_filename || strlen(module_filename) > kMaxNameLength) {
+    DPRINTF(kLogBreakpoints, "  returning because module_filename is NULL\n");
+    return;
+  }
+  static char pruned[kMaxNameLength + 1];
+  strcpy(pruned, module_filename);
+  prune_py_c_or_o(pruned);
+  const char* name = intern_name(pruned);
+  if (!name || __tracer_find_module(bp, name, nullptr)) return;
+
+  tFileOpsData* file_ops = bp->co_table->file_ops;
+  Owned answer = checksum_of(bp, name);
+  if (gUseCanonicalPathnames) {
+    const char* checksum = answer && answer != py.Py_None ? _pystring_to_c_string(answer) : nullptr;
+    name = intern_name(register_canonical_pathname(file_ops, name, checksum, nullptr));
+    if (!name) {
+      DPRINTF(kLogInternalFailures, "register_canonical_pathname() failed\n");
+      return;
+    }
+  }
+  if (!add_name(bp, name, name)) return;
+  ++bp->registered_module_count;
+
+  ClearAnyBpsInAllCodeObjects(bp->co_table);
+  CU_HashSearch search;
+  for (auto* e = CU_FirstHashEntry(&bp->line_table, &search); e; e = CU_NextHashEntry(&search)) {
+    for (auto* b = static_cast<tBreakpoint*>(e->value); b; b = b->next_on_line) {
+      DPRINTF(kLogBreakpoints, "lineno = %d, user_filename = %s, module_filename = %s\n", b->lineno,
+              dprint_check_str(b->user_filename), dprint_check_str(b->module_filename));
+      if (b->module_filename) continue;
+      if (gUseCanonicalPathnames) {
+        const char* checksum = bp->use_checksums ? b->checksum : nullptr;
+        b->module_filename = intern_name(lookup_canonical_pathname(file_ops, b->user_filename, checksum));
+        DPRINTF(kLogBreakpoints, "  found = %s\n", dprint_check_str(b->module_filename));
+      } else if (samefile(file_ops, b->user_filename, name) || (*b->checksum && is_checksum(answer, b->checksum))) {
+        add_name(bp, b->user_filename, name);
+        DPRINTF(kLogBreakpoints, "Found synonym %s\n", dprint_check_str(name));
+        b->module_filename = name;
+      }
+    }
+  }
+  DPRINTF(kLogBreakpoints, "Done resolving\n");
+}
+
+void __tracer_xfer_module_bps(tBPOpsData* bp, PyObject* module) {
+  if (!IsInstance(module, py.PyModule_Type_ptr)) return;
+  PyObject* dict = py.PyModule_GetDict(module);
+  if (!dict) DPRINTF(kLogBreakpoints, "MDICT IS NULL\n");
+  PyObject* file = dict ? py.PyDict_GetItemString(dict, "__file__") : nullptr;
+  if (!is_text(file)) {
+    DPRINTF(kLogBreakpoints, "********** NO FILE NAME ****************\n");
+    return;
+  }
+  Owned held = Owned::Share(file);
+  DPRINTF(kLogBreakpoints, "XFER %s\n", dprint_check_pystr(file));
+  __tracer_resolve_bp_filenames(bp, _pystring_to_c_string(file));
+}

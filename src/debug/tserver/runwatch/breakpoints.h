@@ -1,0 +1,63 @@
+// Breakpoints, and the answer whether execution must stop at a line. The server names a breakpoint's file as the IDE
+// does; it becomes effective once a loaded module turned out to be that file.
+#pragma once
+
+#include "code_entries.h"
+#include "threads.h"
+
+struct tBreakpoint {
+  unsigned id;
+  const char* user_filename;    // as the server gave it
+  char* checksum;               // of the file's contents, may be empty
+  const char* module_filename;  // the loaded file that it names; null until there is one
+  int lineno;
+  int16_t enabled;
+  int16_t temporary;  // deleted after its first stop
+  char* cond;         // null: none
+  int ignore_count;
+  unsigned hit_count;
+  bool deleted;  // waits on the changed list to be reported
+  bool on_changed_list;
+  tBreakpoint* next_on_line;
+  tBreakpoint* next_changed;
+};
+
+struct tBPOpsData {
+  CU_HashTable line_table;  // line -> its breakpoints in all files, newest first
+  tBreakpoint* changed_head;
+  unsigned next_id;
+  CU_HashTable filename_table;  // every name met -> the name of the loaded module file that it stands for
+  tCOPathnameTable* co_table;
+  unsigned registered_module_count;
+  int use_checksums;
+};
+
+void __tracer_init_bp_ops_data(tBPOpsData* bp, tCOPathnameTable* co_table, int use_checksums);
+void __tracer_clear_bp_ops_data(tBPOpsData* bp, tCOPathnameTable* co_table);
+
+int __tracer_set_break(tBPOpsData* bp, const char* file, const char* checksum, int line, int enabled, int temporary,
+                       PyObject* cond, int ignore_count);  // the id, -1 when out of memory
+void __tracer_clear_breaks(tBPOpsData* bp, const char* file, int line);
+int __tracer_enable_breaks(tBPOpsData* bp, const char* file, int line, int enabled);
+int __tracer_ignore_breaks(tBPOpsData* bp, const char* file, int line, int count);
+int __tracer_set_breaks_cond(tBPOpsData* bp, const char* file, int line, PyObject* cond);
+void __tracer_clear_all_breaks(tBPOpsData* bp);
+PyObject* __tracer_get_breaks(tBPOpsData* bp, const char* file, int line);
+PyObject* __tracer_get_file_breaks(tBPOpsData* bp, const char* file);
+PyObject* __tracer_get_changed_bps_lists(tBPOpsData* bp);
+
+// Files (breakpoint_files.cpp).
+void __tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename);
+void __tracer_xfer_module_bps(tBPOpsData* bp, PyObject* module);
+const char* __tracer_find_module(tBPOpsData* bp, const char* name, const char* checksum);
+bool checksum_matches(tBPOpsData* bp, const char* pathname, const char* checksum);
+
+// Stops (breakpoint_stops.cpp). The first two may be asked without the debug-server mutex.
+int tracer_maybe_break_here_without_mutex(tBPOpsData* bp, tThreadData* thread, PyFrameObject* frame);
+int tracer_any_bps(tBPOpsData* bp, PyFrameObject* frame);
+int __tracer_break_here(tBPOpsData* bp, int event, tThreadData* thread, PyFrameObject* frame, bool count_hits);
+
+// For those that walk the line table.
+tBreakpoint* breaks_on_line(tBPOpsData* bp, int line);
+void unlink_from_line(tBPOpsData* bp, tBreakpoint* b);
+void note_changed(tBPOpsData* bp, tBreakpoint* b);

@@ -1,0 +1,45 @@
+// What the tracer remembers of each code object: the full pathname of its file, and whether a breakpoint lies in it.
+// The entry is kept in the code object itself where the interpreter has room for that (3.7 and later), else in a table
+// that finds it by the code object's identity: code objects with the same text compare equal, whatever file they come
+// from.
+#pragma once
+
+#include "dbgcommon.h"
+#include "fileops.h"
+
+struct tCodeObjectEntry {
+  const char* pathname;     // registered full pathname
+  const char* pseudo_name;  // stands in for it where the code comes from no file
+  int8_t resolved;          // the code's own file name was looked at: 1, or 2 with canonical pathnames in use
+  int8_t any_bps;           // whether a breakpoint line lies in it; -1: not known
+  bool is_known_function;   // a call of it was handled, and it is no module being loaded
+  unsigned generation;      // of the breakpoints when any_bps was found
+  // Sub-languages (their hooks live as long as the process): whose implementation is entered with this code, whose key
+  // frame runs it, and whether it lies in the implementation of impl_hook.
+  PyObject *marker_of, *key_frame_of, *impl_hook;
+  bool in_impl;
+};
+
+struct tCOPathnameTable {
+  CU_HashTable* fallback_entries;  // code object -> entry, each holding a reference to its code object
+  int registrations_since_gc;
+  tFileOpsData* file_ops;
+  unsigned generation;  // changes whenever a breakpoint line comes or goes
+};
+
+void InitCOPathnameTable(tCOPathnameTable* table, tFileOpsData* file_ops);
+tCodeObjectEntry* LookupCodeObjectEntry(tCOPathnameTable* table, PyCodeObject* code, bool create);
+
+int RegisterCOPathname(tCOPathnameTable* table, PyCodeObject* code, const char* pathname, bool overwrite);
+const char* LookupCOPathname(tCOPathnameTable* table, PyCodeObject* code);
+int RegisterMatchingCodeValues(tCOPathnameTable* table, const char* pathname, PyObject* globals, bool overwrite);
+
+// Whether a breakpoint line lies in a code object: 1, 0, or -1 when that must be found out (again).
+int GetAnyBpsInCodeObject(tCOPathnameTable* table, PyCodeObject* code);
+int SetAnyBpsInCodeObject(tCOPathnameTable* table, PyCodeObject* code, int value);
+void ClearAnyBpsInAllCodeObjects(tCOPathnameTable* table);
+
+PyObject* GetContainingClass(PyCodeObject* code, PyObject* globals);  // None when no module-level class defines it
+PyObject* GetPyClassName(PyObject* o);
+
+long PyRefCount(PyObject* o);  // -1 where the running build doesn't tell

@@ -1,0 +1,35 @@
+// The trace function: what happens at each call, line, return and exception of a traced thread.
+#pragma once
+
+#include "core.h"
+
+// Event codes of the stop decision, which hooks see too.
+enum { kCallEvent = 0, kLineEvent = 1, kReturnEvent = 2, kExceptionEvent = -1 };
+
+struct tDispatchCtx {  // one running trace call
+  PyFrameObject* frame;
+  int event;
+  PyObject* arg;
+  tThreadData* thread;
+  bool mutex_acquired;
+  bool breakpoints_tested;  // by the sub-language's stop test
+  bool stop_tracing;        // of this thread, after the event
+  bool propagate_error;     // let the pending exception reach the program
+};
+
+int c_dispatch(PyObject* obj, PyFrameObject* frame, int event, PyObject* arg);
+PyObject* _tracer_trace_dispatch(PyObject* self, PyObject* args);  // the same as Python code sees it
+
+// 1 when the running trace call holds the debug-server mutex and may call the server.
+int dispatch_ctx_acquire_mutex(tDispatchCtx* ctx);
+
+bool time_for_idle_call(bool count_event);
+void call_idle_callback();
+int __should_debug_thread(tThreadData* thread);
+bool is_module_toplevel_frame(PyFrameObject* frame);
+int tracer_break_at_current_line(bool take_mutex);
+
+// Stepping (stepping.cpp).
+int __tracer_stop_here_without_mutex(tDispatchCtx* ctx, int event);
+int set_stepping(tThreadData* thread, PyObject* stop_frame, bool stop_if_left, PyObject* return_frame, int first_line,
+                 int last_line);

@@ -1,0 +1,10 @@
+// The file that a frame's code came from, under the name by which the debug server knows it.
+#pragma once
+
+#include "code_entries.h"
+
+const char* __tracer_get_full_path(tCOPathnameTable* table, PyFrameObject* frame);  // "<cframe>" for what is no frame
+const char* __resolve_full_path_for_frame(tCOPathnameTable* table, PyFrameObject* frame, bool register_all);
+const char* __resolve_module_full_path(tCOPathnameTable* table, PyObject* globals, PyObject* co_filename,
+                                       PyCodeObject* code, bool register_all);
+const char* __tracer_get_relative_path(PyObject* globals, PyObject* co_filename);

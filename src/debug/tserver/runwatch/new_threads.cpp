@@ -1,0 +1,152 @@
+#include "new_threads.h"
+
+#include "dispatch.h"
+#include "frame_tracing.h"
+
+static bool is_installed(PyThreadState* tstate) {
+  return FieldAt<Py_tracefunc>(tstate, py.tstate_offsets.c_tracefunc) == c_dispatch;
+}
+
+static void install_trace_function(PyThreadState* tstate) {
+  tThreadData* thread = get_other_thread_data(&gSelf.threads, tstate);
+  if (!thread) return py.PyErr_Clear();
+  if (is_installed(tstate) || set_thread_state_trace_cfunc(tstate, c_dispatch, gSelf.trace_dispatch) == 0) {
+    thread->tstate_tracer_installed = 1;
+  } else {
+    DPRINTF(kLogCore, "Unable to set tracer in tstate %p, current tstate is %p\n", tstate, py.PyThreadState_Get());
+  }
+}
+
+bool trace_untraced_thread(PyThreadState* tstate) {
+  SavedError saved;  // the frame about to run may be resumed to raise an exception in it
+  tThreadData* thread = get_current_thread_data(&gSelf.threads);
+  if (!thread) {
+    py.PyErr_Clear();
+    return false;
+  }
+  ThreadInUse in_use(thread);
+  if (!__should_debug_thread(thread)) return false;
+  reinit_thread_data_for_tstate(thread, tstate);
+  install_tracer_into_frames(tstate);
+  install_trace_function(tstate);
+  return true;
+}
+
+// --- all threads
+
+void install_tracer_in_all_threads() {
+  if (PythonAtLeast(3, 12)) py.PyEval_SetTraceAllThreads(c_dispatch, gSelf.trace_dispatch);
+  ThreadStates threads;
+  while (PyThreadState* tstate = threads.Next()) {
+    install_trace_function(tstate);
+    install_tracer_into_frames(tstate);
+  }
+}
+
+// A thread whose trace function can't be reached from here takes it out itself at its next event.
+void remove_tracer_from_all_threads() {
+  if (PythonAtLeast(3, 12)) py.PyEval_SetTraceAllThreads(nullptr, nullptr);
+  ThreadStates threads;
+  while (PyThreadState* tstate = threads.Next()) {
+    if (is_installed(tstate)) set_thread_state_trace_cfunc(tstate, nullptr, nullptr);
+    tThreadData* thread = find_thread_data(&gSelf.threads, tstate);
+    if (thread && !is_installed(tstate)) thread->tstate_tracer_installed = 0;
+    remove_tracer_from_frames(tstate);
+  }
+}
+
+void remove_tracer_from_thread(PyThreadState* tstate) {
+  remove_tracer_from_frames(tstate);
+  if (is_installed(tstate)) set_thread_state_trace_cfunc(tstate, nullptr, nullptr);
+  if (tThreadData* thread = find_thread_data(&gSelf.threads, tstate)) thread->tstate_tracer_installed = 0;
+}
+
+// --- the eval-frame hook
+
+static void before_outermost_frame(PyThreadState* tstate) {
+  if (gSelf.tracing && !in_unconfirmed_fork() && !borrow_thread_state_traceobj(tstate) &&
+      get_thread_state_tracing(tstate) == 0)
+    trace_untraced_thread(tstate);
+}
+
+static bool is_outermost(PyFrameObject* frame) { return !FieldAt<PyFrameObject*>(frame, py.frame_offsets.back); }
+
+// Each forwards to the function it replaced, which must be known before anything lets another thread remove the hook.
+static PyObject* vexadb_eval_frame_no_thread_state(PyFrameObject* frame, int throw_flag) {
+  auto replaced = gSelf.saved_eval_frame_no_tstate;
+  if (is_outermost(frame)) before_outermost_frame(py.PyThreadState_Get());
+  return replaced(frame, throw_flag);
+}
+
+static PyObject* vexadb_eval_frame_with_thread_state(PyThreadState* tstate, PyFrameObject* frame, int throw_flag) {
+  auto replaced = gSelf.saved_eval_frame_with_tstate;
+  if (is_outermost(frame)) before_outermost_frame(tstate);
+  return replaced(tstate, frame, throw_flag);
+}
+
+static PyObject* vexadb_eval_frame_py_interpreter_frame(PyThreadState* tstate, _PyInterpreterFrame* frame,
+                                                        int throw_flag) {
+  auto replaced = gSelf.saved_eval_frame_interp_frame;
+  void* cframe = FieldAt<void*>(tstate, py.tstate_offsets.cframe);
+  if (!cframe || !FieldAt<void*>(cframe, py.cframe_offsets.current_frame)) before_outermost_frame(tstate);
+  return replaced(tstate, frame, throw_flag);
+}
+
+// Puts `hook` in place of `current`, which is kept in `saved`.
+template <typename Function>
+static void install_hook(Function current, Function hook, int (*set)(Function), Function* saved, const char* name) {
+  if (!current || current == hook || *saved) return;
+  *saved = current;  // the hook may run as soon as it is set
+  if (set(hook) == 0) {
+    DPRINTF(kLogCore, "Succeeded to set %s function\n", name);
+  } else {
+    *saved = nullptr;
+    DPRINTF(kLogCore, "Failed to set %s function\n", name);
+  }
+}
+
+template <typename Function>
+static void remove_hook(int (*set)(Function), Function* saved, const char* name) {
+  if (!*saved) return;
+  if (set(*saved) == 0) {
+    *saved = nullptr;
+  } else {
+    DPRINTF(kLogCore, "Failed to reset %s function back to the default\n", name);
+  }
+}
+
+void update_eval_frame() {
+  // Of the three generations the running interpreter has one at most.
+  if (gSelf.use_eval_frame && gSelf.tracing) {
+    install_hook(XPy_GetEvalFrameFunctionWithThreadState(), &vexadb_eval_frame_with_thread_state,
+                 XPy_SetEvalFrameFunctionWithThreadState, &gSelf.saved_eval_frame_with_tstate,
+                 "eval_frame_with_thread_state");
+    install_hook(XPy_GetEvalFrameFunctionNoThreadState(), &vexadb_eval_frame_no_thread_state,
+                 XPy_SetEvalFrameFunctionNoThreadState, &gSelf.saved_eval_frame_no_tstate,
+                 "eval_frame_no_thread_state");
+    install_hook(XPy_GetEvalFrameFunctionPyInterpreterFrame(), &vexadb_eval_frame_py_interpreter_frame,
+                 XPy_SetEvalFrameFunctionPyInterpreterFrame, &gSelf.saved_eval_frame_interp_frame,
+                 "eval_frame_py_interpreter_frame");
+  } else {
+    remove_hook(XPy_SetEvalFrameFunctionWithThreadState, &gSelf.saved_eval_frame_with_tstate,
+                "eval_frame_with_thread_state");
+    remove_hook(XPy_SetEvalFrameFunctionNoThreadState, &gSelf.saved_eval_frame_no_tstate, "eval_frame_no_thread_state");
+    remove_hook(XPy_SetEvalFrameFunctionPyInterpreterFrame, &gSelf.saved_eval_frame_interp_frame,
+                "eval_frame_py_interpreter_frame");
+  }
+}
+
+// --- threads that tell of themselves
+
+PyObject* _tracer_bootstrap_new_thread(PyObject* self, PyObject* args) {
+  PyThreadState* tstate = py.PyThreadState_Get();
+  if (gSelf.tracing && !in_unconfirmed_fork() && trace_untraced_thread(tstate))
+    return _tracer_trace_dispatch(self, args);
+  py.PyEval_SetTrace(nullptr, nullptr);
+  return NewNone();
+}
+
+PyObject* _tracer_thread_exiting(PyObject*, PyObject*) {
+  remove_thread_data(&gSelf.threads, py.PyThreadState_Get());
+  return NewNone();
+}

@@ -1,0 +1,116 @@
+// Talking to the debug server: one thread at a time, with room on the stack.
+#include <limits.h>
+
+#include "core.h"
+#include "dispatch.h"
+#include "frame_names.h"
+#include "frame_tracing.h"
+
+// --- the mutex
+
+int acquire_dbgserver_mutex(tThreadData* thread) {
+  if (dbgserver_mutex_held(thread)) {
+    ++gSelf.mutex_depth;
+    return 1;
+  }
+  // A forked child has the lock as it was, held perhaps by a thread that it doesn't have.
+  if (in_unconfirmed_fork() || !acquire_thread_mutex(gSelf.dbgserver_mutex, 1)) return 0;
+  gSelf.mutex_thread_id = thread->thread_id;
+  gSelf.mutex_depth = 1;
+  if (gSelf.idle_thread.use_idle_thread) update_trace_lines_in_other_leaf_frames();
+  return 1;
+}
+
+void release_dbgserver_mutex(tThreadData* thread) {
+  if (!dbgserver_mutex_held(thread) || --gSelf.mutex_depth > 0) return;
+  gSelf.mutex_thread_id = kNobody;
+  release_thread_mutex(gSelf.dbgserver_mutex);
+  if (gSelf.idle_thread.use_idle_thread) update_trace_lines_in_other_leaf_frames();
+}
+
+void reset_dbgserver_mutex() {
+  gSelf.dbgserver_mutex = allocate_thread_mutex();
+  gSelf.mutex_thread_id = kNobody;
+  gSelf.mutex_depth = 0;
+}
+
+// --- room on the stack
+
+static int sTaken;     // by all threads
+static int sLimit;     // as we set it last
+static unsigned sEra;  // ends when the program sets a limit of its own: nothing of ours is in that
+
+static int current_limit() {
+  int limit = py.Py_GetRecursionLimit();
+  if (sTaken && limit != sLimit) {
+    sTaken = 0;
+    ++sEra;
+  }
+  return limit;
+}
+
+static void change_limit(int limit, int by) {
+  sTaken += by;
+  sLimit = limit + by;
+  py.Py_SetRecursionLimit(sLimit);
+}
+
+RecursionRoom::RecursionRoom(int frames) : frames_(frames) {
+  int limit = current_limit();
+  if (limit > INT_MAX - frames) frames_ = 0;
+  era_ = sEra;
+  if (frames_) change_limit(limit, frames_);
+}
+
+RecursionRoom::~RecursionRoom() {
+  int limit = current_limit();
+  if (frames_ && era_ == sEra) change_limit(limit, -frames_);
+}
+
+// --- calls
+
+Owned call_server(PyObject* callable, PyObject* a, PyObject* b) {
+  RecursionRoom room(kRoomForCalls);
+  if (b) return Owned(do_two_arg_call(callable, a, b));
+  return Owned(a ? do_one_arg_call(callable, a) : py.PyObject_CallObject(callable, nullptr));
+}
+
+PyObject* int_object(long value) {
+  return py.major_version == 2 ? py.PyInt_FromLong(value) : py.PyLong_FromSsize_t(value);
+}
+
+Py_ssize_t int_value(PyObject* o) { return py.major_version == 2 ? py.PyInt_AsSsize_t(o) : py.PyLong_AsSsize_t(o); }
+
+PyObject* call_get_checksum_cb(const char* pathname) {
+  if (!gSelf.breakpoints.use_checksums || !gSelf.get_checksum_cb) return NewNone();
+  DPRINTF(kLogBreakpoints, "Getting checksum for %s\n", dprint_check_str(pathname));
+  SavedError saved;
+  tThreadData* thread = get_current_thread_data(&gSelf.threads);
+  if (!thread) return NewNone();
+  ThreadInUse in_use(thread);
+  bool in_dispatch = thread->dispatch_ctx != nullptr;
+  if (!(in_dispatch ? dispatch_ctx_acquire_mutex(thread->dispatch_ctx) : acquire_dbgserver_mutex(thread)))
+    return NewNone();
+  Owned name(c_string_to_pystring(pathname));
+  Owned checksum;
+  if (name) {
+    TracingSuspended suspended(py.PyThreadState_Get());
+    checksum = call_server(gSelf.get_checksum_cb, name);
+  }
+  if (!checksum) {
+    DPRINTF(kLogInternalFailures, "Failure: get_file_checksum()\n");
+    DLOGEXCEPTION();
+    py.PyErr_Clear();
+  }
+  if (!in_dispatch) release_dbgserver_mutex(thread);
+  return checksum ? checksum.release() : NewNone();
+}
+
+int is_internal_frame(PyFrameObject* frame) {
+  if (py.PyDict_Size(gSelf.internal_modules_map) <= 0) return 0;
+  const char* path = __tracer_get_full_path(&gSelf.code_objects, frame);
+  Owned name(path && *path ? c_string_to_pystring(path) : nullptr);
+  int internal = name ? py.PyDict_Contains(gSelf.internal_modules_map, name) : 0;
+  if (py.PyErr_Occurred()) py.PyErr_Clear();
+  return internal > 0;
+}

@@ -1,0 +1,208 @@
+#include "threads.h"
+
+#include <errno.h>
+#include <stdlib.h>
+
+#include "core.h"
+
+// --- locks
+
+PyThread_type_lock allocate_thread_mutex() { return py.PyThread_allocate_lock(); }
+
+int acquire_thread_mutex(PyThread_type_lock lock, int wait) {
+  if (!lock) return 1;
+  int saved_errno = errno;
+  int acquired = py.PyThread_acquire_lock(lock, NOWAIT_LOCK);
+  // Once the interpreter ends, no other thread runs Python code any more: one that holds the lock never lets it go.
+  if (!acquired && wait && !py._Py_IsFinalizing()) {
+    PyThreadState* tstate = py.PyEval_SaveThread();
+    acquired = py.PyThread_acquire_lock(lock, WAIT_LOCK);
+    py.PyEval_RestoreThread(tstate);
+  }
+  errno = saved_errno;
+  return acquired;
+}
+
+void release_thread_mutex(PyThread_type_lock lock) {
+  if (!lock) return;
+  int saved_errno = errno;
+  py.PyThread_release_lock(lock);
+  errno = saved_errno;
+}
+
+// --- records
+
+// Most look-ups are for the thread that was looked up last.
+static tThreadData* sLastFound;
+
+// Gives every field its first value. What the record held is dropped last: that may run the program's code.
+static void reset_thread_data(tThreadData* thread) {
+  set_pending_exception(thread, nullptr);
+  set_f_trace_update_needed(thread, 0);
+  PyObject* held[] = {thread->thread_name, thread->bot_frame,          thread->stop_frame,       thread->return_frame,
+                      thread->curr_frame,  thread->sub_language_frame, thread->sub_language_hook};
+  thread->tracing = thread->tstate_tracer_installed = 0;
+  thread->should_debug = -1;
+  thread->thread_name = thread->stop_frame = thread->sub_language_frame = thread->sub_language_hook = nullptr;
+  thread->bot_frame = NewNone();
+  thread->return_frame = NewNone();
+  thread->curr_frame = NewNone();
+  thread->stop_lineno_first = thread->stop_lineno_last = -1;
+  thread->stop_if_stop_frame_left = thread->exiting_on_exception = thread->ignoring_exception = 0;
+  thread->unnamed_caller = nullptr;
+  for (PyObject* o : held) XDecRef(o);
+}
+
+static tThreadData* new_thread_data(PyThreadState* tstate) {
+  auto* thread = static_cast<tThreadData*>(calloc(1, sizeof(tThreadData)));
+  if (!thread) return nullptr;
+  thread->tstate = tstate;
+  thread->thread_id = get_thread_state_thread_id(tstate);
+  reset_thread_data(thread);
+  return thread;
+}
+
+void reinit_thread_data_for_tstate(tThreadData* thread, PyThreadState* tstate) {
+  ThreadInUse in_use(thread);
+  int should_debug = thread->tstate == tstate ? thread->should_debug : -1;
+  reset_thread_data(thread);
+  thread->thread_id = get_thread_state_thread_id(tstate);
+  thread->should_debug = should_debug;
+}
+
+static void free_thread_data(tThreadData* thread) {
+  reset_thread_data(thread);
+  DecRef(thread->bot_frame);
+  DecRef(thread->return_frame);
+  DecRef(thread->curr_frame);
+  free(thread);
+}
+
+ThreadInUse::~ThreadInUse() {
+  if (--thread_->users == 0 && thread_->removed_from_table) free_thread_data(thread_);
+}
+
+// --- the table
+
+void init_thread_table(tThreadTable* table) {
+  sLastFound = nullptr;
+  CU_InitHashTable(table, sizeof(PyThreadState*));
+}
+
+static void remove(CU_HashEntry* entry) {
+  auto* thread = static_cast<tThreadData*>(entry->value);
+  CU_DeleteHashEntry(entry);
+  if (sLastFound == thread) sLastFound = nullptr;
+  ++thread->users;
+  thread->removed_from_table = 1;
+  if (--thread->users == 0) free_thread_data(thread);  // else by its last user
+}
+
+void clear_thread_table(tThreadTable* table) {
+  CU_HashSearch search;
+  while (CU_HashEntry* entry = CU_FirstHashEntry(table, &search)) remove(entry);
+  CU_DeleteHashTable(table);
+  init_thread_table(table);
+}
+
+tThreadData* find_thread_data(tThreadTable* table, PyThreadState* tstate) {
+  if (sLastFound && sLastFound->tstate == tstate) return sLastFound;
+  CU_HashEntry* entry = table->findProc(table, &tstate);
+  return entry ? sLastFound = static_cast<tThreadData*>(entry->value) : nullptr;
+}
+
+void remove_thread_data(tThreadTable* table, PyThreadState* tstate) {
+  if (CU_HashEntry* entry = table->findProc(table, &tstate)) remove(entry);
+}
+
+void forget_threads_lost_in_fork(tThreadTable* table, PyThreadState* survivor) {
+  sLastFound = nullptr;
+  CU_HashSearch search;
+  for (auto* entry = CU_FirstHashEntry(table, &search); entry; entry = CU_NextHashEntry(&search)) {
+    auto* thread = static_cast<tThreadData*>(entry->value);
+    if (thread->tstate == survivor) continue;
+    set_pending_exception(thread, nullptr);
+    set_f_trace_update_needed(thread, 0);
+    CU_DeleteHashEntry(entry);
+  }
+}
+
+tThreadData* get_other_thread_data(tThreadTable* table, PyThreadState* tstate) {
+  if (tThreadData* thread = find_thread_data(table, tstate)) return thread;
+  tThreadData* thread = new_thread_data(tstate);
+  int is_new;
+  CU_HashEntry* entry = thread ? table->createProc(table, &tstate, &is_new) : nullptr;
+  if (!entry) {
+    if (thread) free_thread_data(thread);
+    py.PyErr_SetString(py.PyExc_MemoryError, "Out of memory");
+    return nullptr;
+  }
+  entry->value = thread;
+  return thread;
+}
+
+tThreadData* get_current_thread_data(tThreadTable* table) {
+  PyThreadState* tstate = py.PyThreadState_Get();
+  tThreadData* thread = get_other_thread_data(table, tstate);
+  if (thread) thread->thread_id = get_thread_state_thread_id(tstate);
+  return thread;
+}
+
+PyObject* id_for_tstate_ptr(PyThreadState* tstate) { return py.PyLong_FromVoidPtr(tstate); }
+
+PyThreadState* tstate_ptr_for_id(PyObject* id) {
+  auto* tstate = reinterpret_cast<PyThreadState*>(int_value(id));
+  if (!py.PyErr_Occurred()) return tstate;
+  py.PyErr_Clear();
+  return nullptr;
+}
+
+// --- whose frames they are
+
+void get_threads_by_outer_frame(tThreadTable* table, CU_HashTable* by_frame) {
+  CU_InitHashTable(by_frame, sizeof(PyFrameObject*));
+  CU_HashSearch search;
+  for (auto* entry = CU_FirstHashEntry(table, &search); entry; entry = CU_NextHashEntry(&search)) {
+    auto* thread = static_cast<tThreadData*>(entry->value);
+    if (thread->bot_frame == py.Py_None) continue;
+    int is_new;
+    if (auto* found = by_frame->createProc(by_frame, &thread->bot_frame, &is_new)) found->value = thread->tstate;
+  }
+}
+
+tThreadData* find_thread_data_from_frame(tThreadTable* table, PyFrameObject* innermost, CU_HashTable* by_frame) {
+  for (Owned frame = Owned::Share(innermost); frame; frame = Owned(get_frame_back(frame))) {
+    PyFrameObject* key = frame;
+    if (CU_HashEntry* entry = by_frame->findProc(by_frame, &key))
+      return find_thread_data(table, static_cast<PyThreadState*>(entry->value));
+  }
+  return nullptr;
+}
+
+// --- thread states
+
+ThreadStates::ThreadStates() : interp_(borrow_thread_state_interp(py.PyThreadState_Get())) {
+  int capacity = 0;
+  for (auto* t = py.PyInterpreterState_ThreadHead(interp_); t; t = py.PyThreadState_Next(t)) ++capacity;
+  states_ = static_cast<PyThreadState**>(malloc(sizeof(PyThreadState*) * capacity));
+  if (!states_) return;
+  for (auto* t = py.PyInterpreterState_ThreadHead(interp_); t && count_ < capacity; t = py.PyThreadState_Next(t))
+    states_[count_++] = t;
+}
+
+ThreadStates::~ThreadStates() { free(states_); }
+
+bool ThreadStates::IsAlive(PyThreadState* tstate) const {
+  for (auto* t = py.PyInterpreterState_ThreadHead(interp_); t; t = py.PyThreadState_Next(t)) {
+    if (t == tstate) return true;
+  }
+  return false;
+}
+
+PyThreadState* ThreadStates::Next() {
+  while (next_ < count_) {
+    PyThreadState* tstate = states_[next_++];
+    if (IsAlive(tstate)) return tstate;
+  }
+  return nullptr;
+}
