@@ -49,6 +49,7 @@ struct Own : Object {  // an owned object of such a type, or empty: Own<Str>
 template <class T>
 struct NotNone {  // an argument that refuses None
   T value;
+  NotNone(std::convertible_to<T> auto given) : value(given) {}
   operator T() const { return value; }
 };
 

@@ -200,7 +200,7 @@ struct CForm<F, failed, S, std::tuple<A...>> {
   static const char* Signature() {
     static const std::string text = [] {
       std::string result = std::string(CType<typename S::Result>::text) + "(";
-      const char* between = "";
+      [[maybe_unused]] const char* between = "";
       ((result += std::exchange(between, ", "), result += CType<A>::text), ...);
       return result + (sizeof...(A) ? ")" : "void)");
     }();

@@ -42,6 +42,13 @@ inline void Check(int status) {  // for interpreter calls that answer -1 when th
   if (status < 0) throw Error{};
 }
 
+// One level of a recursion whose depth the user's data decides: RecursionError before the stack ends.
+struct Recursion {
+  Recursion() { Check(Py_EnterRecursiveCall("")); }
+  Recursion(const Recursion&) = delete;
+  ~Recursion() { Py_LeaveRecursiveCall(); }
+};
+
 // An owned reference, or empty. Python sees an empty one as None.
 class Object {
  public:

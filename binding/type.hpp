@@ -119,8 +119,12 @@ template <class T>
 class Class {
  public:
   Class(Module& module, const char* name) : module_(module), name_(std::string(module.name()) + "." + name) {
-    Slot(Py_tp_new, static_cast<newfunc>([](PyTypeObject* t, PyObject*, PyObject*) {
-           return Guard<PyObject*>(nullptr, [&] { return Create(t); });
+    Slot(Py_tp_new, static_cast<newfunc>([](PyTypeObject* t, PyObject* args, PyObject* keywords) {
+           return Guard<PyObject*>(nullptr, [&] {
+             if (t->tp_init == PyBaseObject_Type.tp_init && (PyTuple_GET_SIZE(args) || keywords))
+               Raise(PyExc_TypeError, "%.200s() takes no arguments", t->tp_name);
+             return Create(t);
+           });
          }));
     Slot(Py_tp_dealloc, static_cast<destructor>(Destroy<T>));
     if constexpr (collected) {

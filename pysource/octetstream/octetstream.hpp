@@ -81,20 +81,23 @@ class CEncodedOctetStreamReader final : public py::Instance {
   CEncodedOctetStreamReader() = default;
   explicit CEncodedOctetStreamReader(PyObject* s) { InitWithBytes(s); }
 
-  void InitWithBytes(PyObject* s);
+  void InitWithBytes(py::NotNone<py::Bytes> s);
   void ReadTokens();  // a table of tokens, which join those read before
-  uint64_t ReadInt();
+  uint64_t ReadInt() {
+    bool is_single = _fCurrPtr != _fEndPtr && (*_fCurrPtr & 0x80);
+    return is_single ? *_fCurrPtr++ & 0x7F : _ReadLongInt();
+  }
   std::string_view ReadView(uint64_t length);  // raw bytes in place
   py::Object ReadBytes(uint64_t length) { return py::MakeBytes(ReadView(length)); }
   // A chain of tokens, each as (index << 1) | whether it is the last. A single one is the table's own object.
   py::Object ReadTokenizedBytes();
   // A count, and for each entry two chains of tokens. Values stay bytes. Gives d.
-  py::Object ReadStrDictInto(PyObject* d, bool str_keys);
-
-  bool AtEnd() const { return _fCurrPtr == _fEndPtr; }
-  const std::vector<py::Object>& Tokens() const { return _fTokenList; }
+  py::Object ReadStrDictInto(py::Dict d, bool str_keys);
 
  private:
+  uint64_t _ReadLongInt();
+  const py::Object& _Token(uint64_t index) const;
+
   py::Object _fBytes;
   const char* _fCurrPtr = nullptr;
   const char* _fEndPtr = nullptr;

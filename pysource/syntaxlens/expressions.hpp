@@ -17,6 +17,13 @@ class CExpression : public NodeClass<CNode, NodeKind::kExpression, NodeKind::kNa
   };
 };
 
+class CListmakerNode;
+using NodePairList = std::vector<std::pair<py::Ref<CNode>, py::Ref<CNode>>>;
+template <>
+struct py::Convert<std::optional<NodePairList>> {
+  static PyObject* To(const std::optional<NodePairList>& pairs);
+};
+
 // Something in brackets, or two and more string literals in a row.
 class CAtom final : public NodeClass<CExpression, NodeKind::kAtom> {
  public:
@@ -27,12 +34,16 @@ class CAtom final : public NodeClass<CExpression, NodeKind::kAtom> {
   virtual bool IsComprehension();
   virtual bool IsTwoPlusStringLiterals();
   virtual bool IsSetLiteral();
-  virtual std::optional<std::vector<std::pair<py::Ref<CNode>, py::Ref<CNode>>>> GetDictLiteralPairList();
+  virtual std::optional<NodePairList> GetDictLiteralPairList();  // none when a "**" is among the pairs
   virtual std::optional<NodeList> GetSetLiteralMemberList();
-};
-template <>
-struct py::Convert<std::optional<std::vector<std::pair<py::Ref<CNode>, py::Ref<CNode>>>>> {
-  static PyObject* To(const std::optional<std::vector<std::pair<py::Ref<CNode>, py::Ref<CNode>>>>& pairs);
+
+ private:
+  struct Elements {  // at most one of the three, single the last choice
+    CExpression* list = nullptr;
+    CListmakerNode* listmaker = nullptr;
+    CExpression* single = nullptr;  // that of a list without a comma
+  };
+  Elements FindElements();
 };
 
 // A chain of operators of one precedence, or "not".

@@ -213,5 +213,5 @@ bool IsSetLiteral(CAtom* atom_node);  // judged by its direct parts only
 bool IsGenExpression(CAtom* atom_node);
 CNode* DropSimpleParens(CNode* node);                   // without the parentheses that only group
 std::optional<NodeList> ExpandSeqLiteral(CNode* node);  // the elements of a tuple in parentheses; none of other nodes
-CNode* _FindLastNode(CNode* node);                      // the last leaf
+py::Ref<CNode> _FindLastNode(CNode* node);              // the last leaf
 Py_ssize_t GetTokenEndIndex(CNode* node);               // one past the last token

@@ -85,6 +85,11 @@ struct py::Convert<AsNameList> {
   static PyObject* To(const AsNameList& names);
 };
 
+py::Own<py::Str> _TextForImportName(const py::Ref<CNode>* begin, const py::Ref<CNode>* end);  // "..pkg.mod"
+int _GetMatchingChildToken(CNode* node, py::Str text);  // the first child with this text, or -1
+py::Ref<CAsName> _ProcessSingleModuleNameAs(CNode* node);
+AsNameList _ProcessAsNamesList(CNode* node);
+
 class CImportNamesStmt : public NodeClass<CNode, NodeKind::kImportNamesStmt> {
  public:
   virtual AsNameList GetAsNameList();

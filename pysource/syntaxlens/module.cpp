@@ -1,0 +1,48 @@
+#include "pysource/namefacts/namefacts.hpp"
+#include "pysource/syntaxlens/syntaxlens.hpp"
+
+py::Variable kPy2DefaultGrammar, kPy3DefaultGrammar;
+
+static void AddFunctions(py::Module& m) {
+  m.Function<[](CNode* node) { FinishedWithNode(node); }>("FinishedWithNode", {{"node"}});
+  m.Function<[](CNode* node) { FinishedWithNode(node); }>("NotCompiledFinishedWithNode", {{"node"}});
+  m.Function<&_FindLastNode>("_FindLastNode", {{"node"}});
+  m.Function<&_ProcessAsNamesList>("_ProcessAsNamesList", {{"node"}});
+  m.Function<&_ProcessSingleModuleNameAs>("_ProcessSingleModuleNameAs", {{"node"}});
+  m.Function<[](PyObject* node_list) {
+    NodeList nodes;
+    for (py::Object item : py::Each(node_list)) {
+      CNode* node = py::Convert<CNode*>::From(item.get(), nullptr);
+      if (!node) py::NoneHasNo("fText");
+      nodes.emplace_back(node);
+    }
+    return _TextForImportName(nodes.data(), nodes.data() + nodes.size());
+  }>("_TextForImportName", {{"node_list"}});
+  m.Function<&_GetMatchingChildToken>("_GetMatchingChildToken", {{"node"}, {"text"}});
+  m.Function<&GetTokenEndIndex>("GetTokenEndIndex", {{"node"}});
+  m.Function<&GetDefiningArgInfoList>("GetDefiningArgInfoList", {{"node"}});
+  m.Function<&GetUsedArgInfoList>("GetUsedArgInfoList", {{"node"}});
+  m.Function<&IsSetLiteral>("IsSetLiteral", {{"atom_node"}});
+  m.Function<&IsGenExpression>("IsGenExpression", {{"atom_node"}});
+  m.Function<&IsTupleLiteralNode>("IsTupleLiteralNode", {{"node"}});
+  m.Function<&DropSimpleParens>("DropSimpleParens", {{"node"}});
+}
+
+static void Start(py::Module& m) {
+  m.Entry<&FinishedWithNode>("__FinishedWithNode");
+  m.Entry<[](CNode* node, int) { return IsTupleLiteralNode(node); }, -2>("IsTupleLiteralNode");
+
+  AddBasicNodes(m);
+  if (AddAnalyzerBase) AddAnalyzerBase(m);
+  if (AddTextConverter) AddTextConverter(m);
+  if (AddNodeFactory) AddNodeFactory(m);
+  AddNodes(m);
+  if (AddWalkers) AddWalkers(m);
+  if (AddParser) AddParser(m);
+  if (AddTypeHintWalker) AddTypeHintWalker(m);
+  if (AddAnalyzer) AddAnalyzer(m);
+
+  AddFunctions(m);
+}
+
+PY_MODULE(pysource, syntaxlens, Start)
