@@ -42,8 +42,11 @@ static int Release(py::Ref<CNode> reference, Py_ssize_t depth) {
 
 void FinishedWithNode(CNode* node, Py_ssize_t depth) {
   if (!node) py::NoneHasNo("fClsInfo");
-  for (int too_deep = Release(py::Ref<CNode>(node), depth); too_deep > 0; --too_deep)
-    py::Call(py::Lookup(PyEval_GetBuiltins(), py::Name<"print">()).get(), "depth too great");
+  for (int too_deep = Release(py::Ref<CNode>(node), depth); too_deep > 0; --too_deep) PrintLine("depth too great");
+}
+
+void PrintLine(const char* text) {
+  py::Call(py::GetAttr(py::Import("builtins").get(), py::Name<"print">()).get(), text);
 }
 
 // What dying nodes let go. The outermost one releases it all: a tree is as deep as its source wants and a free list

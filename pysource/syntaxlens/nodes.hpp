@@ -207,6 +207,8 @@ struct py::Convert<std::optional<NodeList>> {
 // Gives a tree back to the free lists; it must not be used afterwards. Nodes below depth 100 are simply released.
 void FinishedWithNode(CNode* node, Py_ssize_t depth = 0);
 
+void PrintLine(const char* text);  // with Python's print
+
 bool IsTupleLiteralNode(CNode* node);  // with or without parentheses
 class CAtom;
 bool IsSetLiteral(CAtom* atom_node);  // judged by its direct parts only

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "pysource/syntaxlens/expressions.hpp"
+#include "pysource/syntaxlens/node_text.hpp"
 #include "pysource/syntaxlens/nodes.hpp"
 #include "pysource/syntaxlens/statements.hpp"
 
