@@ -3,18 +3,50 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "binding/binding.hpp"
 
-// Statement types, each a str. Texts given by Python code may be equal to them without being the same objects.
-extern py::Variable kUnknown, kClassDef, kFunctionDef, kStringExpression, kAssignment, kIfBeginning, kElseBeginning,
-    kWhileBeginning, kForBeginning, kPass, kRaise, kTry, kExcept, kFinally, kAssert, kReturn, kImport, kFromImport,
-    kPrint, kDelete, kElifBeginning, kComment, kBreak, kContinue, kWith, kMatch, kCase, kTypeStatement;
-// Those of embedded expressions.
-extern py::Variable kFstringFieldExp, kCommentedTypeHint, kStringifiedTypeHint;
+// The statement types, each a str. Texts given by Python code may be equal to them without being the same objects.
+#define STATEMENT_TYPES(X)                         \
+  X(kUnknown, "unknown")                           \
+  X(kClassDef, "class definition")                 \
+  X(kFunctionDef, "function definition")           \
+  X(kStringExpression, "string expression")        \
+  X(kAssignment, "assignment")                     \
+  X(kIfBeginning, "if statement start")            \
+  X(kElseBeginning, "else statement start")        \
+  X(kWhileBeginning, "while statement start")      \
+  X(kForBeginning, "for statement start")          \
+  X(kPass, "pass")                                 \
+  X(kRaise, "raise")                               \
+  X(kTry, "try block start")                       \
+  X(kExcept, "except block start")                 \
+  X(kFinally, "finally block start")               \
+  X(kAssert, "assert")                             \
+  X(kReturn, "return")                             \
+  X(kImport, "import")                             \
+  X(kFromImport, "from import")                    \
+  X(kPrint, "print")                               \
+  X(kDelete, "delete")                             \
+  X(kElifBeginning, "elif block start")            \
+  X(kComment, "comment")                           \
+  X(kBreak, "break")                               \
+  X(kContinue, "continue")                         \
+  X(kWith, "with block start")                     \
+  X(kMatch, "match")                               \
+  X(kCase, "case")                                 \
+  X(kFstringFieldExp, "f-string field")            \
+  X(kCommentedTypeHint, "commented type hint")     \
+  X(kStringifiedTypeHint, "stringified type hint") \
+  X(kTypeStatement, "type")
+#define DECLARE(name, text) extern py::Variable name;
+STATEMENT_TYPES(DECLARE)
+#undef DECLARE
 
 // Begins the text of a token that the tokenizer could not read: "<errortoken> ".
 extern py::Variable kErrorTokenPrefix;
+inline constexpr std::string_view kErrorTokenPrefixText = "<errortoken> ";
 
 class CStmtSpan;
 
@@ -54,7 +86,7 @@ class CStmtSpan final : public py::Instance {
   py::Object fLineText;
   py::Object fScopeName;  // where the line lies
   py::Object fEndPosition;
-  py::Ref<_CEmbeddedExpInfo> _fEmbeddedExpInfo;
+  py::Object _fEmbeddedExpInfo;  // a _CEmbeddedExpInfo, if there are any
 
   PY_COLLECTED(py::Instance, fToks, fTokTypes, fPositions, fTypeEquivs, fArgTypeEquivs, fEndPosition, _fEmbeddedExpInfo)
 
@@ -65,15 +97,15 @@ class CStmtSpan final : public py::Instance {
   int TokenColumn(Py_ssize_t i) const { return IntAt(PyTuple_GET_ITEM(fPositions.get(), i), 1); }
   bool IsOfType(PyObject* type) const { return fType.get() == type || py::Equal(fType.OrNone(), type); }
 
-  void _Init(int32_t indent, int32_t start_line, int32_t line_count, PyObject* toks, PyObject* ttypes,
-             PyObject* positions, bool spaces_in_indent, bool tabs_in_indent, bool incomplete, PyObject* line_text,
-             PyObject* ltype, PyObject* embedded_exp_info, PyObject* end_position, int32_t first_col,
-             PyObject* local_scope);
+  void _Init(int32_t indent, int32_t start_line, int32_t line_count, const py::Object& toks, const py::Object& ttypes,
+             const py::Object& positions, bool spaces_in_indent, bool tabs_in_indent, bool incomplete,
+             const py::Object& line_text, const py::Object& ltype, const py::Object& embedded_exp_info,
+             const py::Object& end_position, int32_t first_col, const py::Object& local_scope);
   py::Ref<CStmtSpan> Copy() const;
 
   py::Object GetTokenString(Py_ssize_t i, bool skip_error_prefix = false) const;
   int GetTokenType(Py_ssize_t i, bool skip_error_prefix = false) const;  // judged by the token's text
-  py::Object _GetEndPosition(PyObject* token_i) const;
+  py::Object _GetEndPosition(Py_ssize_t token_i = -1) const;
 
   void AppendTypeEquiv(PyObject* name, PyObject* ibytes);
   void AppendArgTypeEquiv(PyObject* name, PyObject* ibytes);
@@ -84,9 +116,11 @@ class CStmtSpan final : public py::Instance {
   void SetLocalScopeName(PyObject* scope_name);
 
   py::Object GetExpLogicals() const;  // tuple of CStmtSpan
+  const _CEmbeddedExpInfo* EmbeddedExpInfo() const;
   py::Object ExpLogicalsAt(PyObject* lineno, PyObject* col) const;
 
   py::Object _GetWords(bool include_exp_logicals) const;  // (code words, string words, comment words)
+  static void _UpdateSingleWordDict(Py_ssize_t diff, PyObject* word_list, PyObject* word_dict);
   void UpdateWordDicts(Py_ssize_t diff, PyObject* code_word_dict, PyObject* str_word_dict,
                        PyObject* comment_word_dict) const;
 
@@ -98,7 +132,7 @@ inline bool IsScopeStartLogical(const CStmtSpan& line) {
   return line.IsOfType(kClassDef.get()) || line.IsOfType(kFunctionDef.get());
 }
 
-// ---- making lines
+// ---- making lines. CStmtSpanParser reads them from a callback.
 
 py::Object LogicalsForText(PyObject* text, Py_ssize_t first_lineno = 0);       // list of CStmtSpan
 py::Object SingleLogicalForText(PyObject* text, Py_ssize_t first_lineno = 0);  // None unless the text is one line
@@ -116,6 +150,9 @@ Py_ssize_t NextNonIgnoredIndex(PyObject* toks, Py_ssize_t start_i, Py_ssize_t en
 Py_ssize_t PrevNonIgnoredIndex(PyObject* toks, Py_ssize_t tok_i, Py_ssize_t stop_before_i = -1,
                                Py_ssize_t no_prev_i = -1, bool ignore_comments = true,
                                PyObject* extra_ignored = Py_None);
+
+// (row, column) after a token that starts at such a place, or at (0, 0).
+py::Object FindTokenEndPosition(PyObject* tok, PyObject* start_pair = Py_None);
 
 // kMatch or kCase when the tokens begin such a statement, None when "match" or "case" is a name there.
 py::Object FindMatchOrCaseType(PyObject* toks, Py_ssize_t start_i, Py_ssize_t end_i);

@@ -1,0 +1,236 @@
+#include "pysource/stmtspan/builder.hpp"
+
+#include "pysource/codelexer/codelexer.hpp"
+#include "pysource/textkit/textkit.hpp"
+
+// ---- the pool of unused builders
+
+static std::vector<py::Object>& UnusedBuilders() {
+  static auto* unused = new std::vector<py::Object>;
+  return *unused;
+}
+
+py::Object _ObtainStmtSpanBuilder() {
+  auto& unused = UnusedBuilders();
+  if (unused.empty()) return py::New<_CStmtSpanBuilder>();
+  py::Object builder = std::move(unused.back());
+  unused.pop_back();
+  if (!py::NativeOrNull<_CStmtSpanBuilder>(builder.get()))
+    py::Raise(PyExc_TypeError, "Cannot convert %.200s to %.200s", Py_TYPE(builder.get())->tp_name, "_CStmtSpanBuilder");
+  return builder;
+}
+
+void _ReleaseStmtSpanBuilder(PyObject* builder) { UnusedBuilders().push_back(py::Object::Share(builder)); }
+
+// ---- building a line
+
+void _CStmtSpanBuilder::_ConvertTokens(PyObject* toks) {
+  for (Py_ssize_t i = 0, n = PyList_GET_SIZE(toks); i < n; ++i) {
+    PyObject* tok = PyList_GET_ITEM(toks, i);
+    if (!PyUnicode_Check(tok) && !PyBytes_Check(tok))
+      py::Raise(PyExc_TypeError, "object of type 'NoneType' has no len()");
+    py::Check(PyList_SetItem(toks, i, MakeTokenStr(GetUtf8PtrAndSize(tok)).release()));
+  }
+}
+
+py::Ref<CStmtSpan> _CStmtSpanBuilder::Build(const LineData& data, const TokenLists& lists, SourceRows rows) {
+  fOrigToks = fToks = lists.toks;
+  fOrigTokTypes = fTokTypes = lists.ttypes;
+  fOrigPositions = fPositions = lists.positions;
+  fFirstLine = data.start_line;
+  fLineText = data.line_text;
+  fRows = rows;
+  fRowStarts.clear();
+  _fExpLogicals = {};
+
+  py::Object ltype = data.ltype, local_scope = data.local_scope;
+  if (!ltype || data.find_local_scope) {
+    StatementType found = _FindStmtSpanType();
+    if (!ltype) ltype = found.type;
+    if (data.find_local_scope) local_scope = found.local_scope;
+  }
+  fStmtType = ltype;
+  _FindAllExpLogicals();
+  if (rows) fRows = {};  // the caller's text goes
+
+  py::Ref<_CEmbeddedExpInfo> embedded;
+  if (_fExpLogicals || fToks.get() != fOrigToks.get()) {
+    embedded = py::New<_CEmbeddedExpInfo>();
+    embedded->Init(_fExpLogicals.OrNone(), fOrigToks.get(), fOrigTokTypes.get(), fOrigPositions.get());
+  }
+  py::Ref<CStmtSpan> line = py::New<CStmtSpan>();
+  line->_Init(data.indent, data.start_line, data.line_count, fToks, fTokTypes, fPositions, data.spaces_in_indent,
+              data.tabs_in_indent, data.incomplete, data.line_text, ltype, embedded, data.end_position, data.first_col,
+              local_scope);
+  return line;
+}
+
+void _CStmtSpanBuilder::_PrepForListChanges() {
+  auto copy = [](py::Object& working, const py::Object& received) {
+    if (working.get() == received.get()) working = py::Object::Take(PySequence_List(received.get()));
+  };
+  copy(fToks, fOrigToks);
+  copy(fTokTypes, fOrigTokTypes);
+  copy(fPositions, fOrigPositions);
+}
+
+void _CStmtSpanBuilder::_AddToExpLogicals(PyObject* exp_logicals) {
+  if (exp_logicals == Py_None) return;
+  if (!_fExpLogicals) _fExpLogicals = py::MakeList();
+  Items lines(exp_logicals);
+  for (Py_ssize_t i = 0; i < lines.size(); ++i) {
+    auto& line = py::Convert<CStmtSpan&>::From(lines[i], "exp_logicals");
+    py::Append(_fExpLogicals.get(), line.self());
+    py::Check(PyList_Extend(_fExpLogicals.get(), line.GetExpLogicals().get()));
+  }
+}
+
+// ---- embedded expressions
+
+// Replaces the tokens of each f-string by one that holds its source text.
+std::vector<_CStmtSpanBuilder::JoinedFstring> _CStmtSpanBuilder::JoinFstrings() {
+  Items toks(fToks.get()), ttypes(fTokTypes.get()), positions(fPositions.get());
+  const Py_ssize_t count = ttypes.size();
+  auto find_start = [&](Py_ssize_t i) {
+    while (i < count && AsInt(ttypes[i]) != kTokenId_FSTRING_START) ++i;
+    return i;
+  };
+  Py_ssize_t start_i = find_start(0);
+  if (start_i == count) return {};
+
+  std::vector<JoinedFstring> joined;
+  TokenLists result;
+  for (Py_ssize_t i = 0; i < count; start_i = find_start(i)) {
+    for (; i < start_i; ++i) result.Append(toks[i], ttypes[i], positions[i]);
+    if (i == count) break;
+    Py_ssize_t end_i = _FindFstringEnd(fTokTypes.get(), i);
+    bool is_open = end_i == -1;
+    if (is_open) end_i = count;
+    joined.push_back({PyList_GET_SIZE(result.toks.get()), _FindFstringFields(i + 1, end_i)});
+    std::string text(is_open ? kErrorTokenPrefixText : "");
+    text += Rows().Text(TokenStart(i), is_open ? Rows().end() : TokenEnd(end_i));
+    py::Object ttype = py::ToPython(int(is_open ? kTokenId_ERRORTOKEN : kTokenId_STRING));
+    result.Append(MakeTokenStr(text).get(), ttype.get(), positions[i]);
+    i = is_open ? count : end_i + 1;
+  }
+  fToks = result.toks;
+  fTokTypes = result.ttypes;
+  fPositions = result.positions;
+  return joined;
+}
+
+// One walk over the tokens. Strings can be type hints, except as the values of Literal and as the metadata of
+// Annotated, which is all after its first element.
+void _CStmtSpanBuilder::_FindAllExpLogicals() {
+  std::vector<JoinedFstring> joined = JoinFstrings();
+  auto next_joined = joined.begin();
+  auto add = [&](const py::Ref<CStmtSpan>& line) {
+    py::Object lines = py::MakeList();
+    py::Append(lines.get(), line.get());
+    _AddToExpLogicals(lines.get());
+  };
+
+  Tokens toks(fToks.get());
+  Items ttypes(fTokTypes.get());
+  Py_ssize_t parens = 0, brackets = 0, braces = 0;
+  // Most strings follow no ":" or "->" that a hint could begin at. Such a colon stands outside brackets, or in those of
+  // parameters.
+  const Py_ssize_t colon_level = IsType(kUnknown) || IsType(kAssignment) ? 0 : 1;
+  bool may_be_hint = IsType(kTypeStatement);
+  constexpr Py_ssize_t none = PY_SSIZE_T_MIN;
+  Py_ssize_t literal_level = none, annotated_level = none;  // of square brackets
+  bool in_metadata = false;
+  for (Py_ssize_t i = 0; i < ttypes.size(); ++i) {
+    if (next_joined != joined.end() && next_joined->token_i == i) {
+      _AddToExpLogicals((next_joined++)->fields.get());
+      continue;
+    }
+    switch (AsInt(ttypes[i])) {
+      case kTokenId_COMMENT:
+        if (_FindCommentedTypeHintOffset(py::ViewStr(toks[i])) != -1) add(_CreateCommentedTypeExpLogical(i));
+        break;
+      case kTokenId_STRING:
+        if (!may_be_hint || brackets == literal_level || (brackets == annotated_level && in_metadata)) break;
+        if (_InTypeHint(i, brackets, braces, parens)) add(_CreateStringifiedTypeHintExpLogical(i));
+        break;
+      case kTokenId_LPAR:
+        ++parens;
+        break;
+      case kTokenId_RPAR:
+        --parens;
+        break;
+      case kTokenId_LBRACE:
+        ++braces;
+        break;
+      case kTokenId_RBRACE:
+        --braces;
+        break;
+      case kTokenId_LSQB:
+        ++brackets;
+        if (i == 0) break;
+        if (literal_level == none && IsText(toks[i - 1], "Literal")) {
+          literal_level = brackets;
+        } else if (annotated_level == none && IsText(toks[i - 1], "Annotated")) {
+          annotated_level = brackets;
+          in_metadata = false;
+        }
+        break;
+      case kTokenId_RSQB:
+        if (brackets == literal_level) literal_level = none;
+        if (brackets == annotated_level) annotated_level = none;
+        --brackets;
+        break;
+      case kTokenId_COMMA:
+        in_metadata |= brackets == annotated_level;
+        break;
+      case kTokenId_COLON:
+      case kTokenId_RARROW:
+        may_be_hint |= parens + brackets + braces <= colon_level;
+        break;
+    }
+  }
+}
+
+// ---- the source of the line
+
+const SourceRows& _CStmtSpanBuilder::Rows() {
+  if (!fRows) {
+    std::string_view text = fLineText.IsNone() ? std::string_view() : py::ViewStr(fLineText.get());
+    fRowStarts = FindRowStarts(text);
+    fRows = SourceRows(text, fRowStarts);
+  }
+  return fRows;
+}
+
+Py_ssize_t _CStmtSpanBuilder::TokenStart(Py_ssize_t i) { return Rows().OffsetOf(Place(Items(fPositions.get())[i])); }
+
+Py_ssize_t _CStmtSpanBuilder::TokenEnd(Py_ssize_t i) {
+  Py_ssize_t end = TokenStart(i) + WithoutErrorPrefix(py::ViewStr(Tokens(fToks.get())[i])).size();
+  return std::min(end, Rows().end());
+}
+
+py::Object _CStmtSpanBuilder::_GetOrigStrForTokens(Py_ssize_t start_i, Py_ssize_t end_i) {
+  Py_ssize_t end = end_i < Items(fToks.get()).size() ? TokenEnd(end_i - 1) : Rows().end();
+  return py::MakeStr(Rows().Text(TokenStart(start_i), end));
+}
+
+static void CheckRow(const SourceRows& rows, Py_ssize_t row) {
+  if (row < 0 || row >= rows.size()) py::Raise(PyExc_IndexError, "list index out of range");
+}
+
+py::Object _CStmtSpanBuilder::_GetBytesForRow(Py_ssize_t row) {
+  CheckRow(Rows(), row);
+  return py::MakeBytes(Rows().Row(row));
+}
+
+std::string _CStmtSpanBuilder::_GetSpacePrefix(Py_ssize_t row, Py_ssize_t col) {
+  CheckRow(Rows(), row);
+  return std::string(Rows().CharactersBefore({row, col}), ' ');
+}
+
+py::Object _CStmtSpanBuilder::ListOfBytesForLineText() const {
+  if (!fRows) return py::Object::None();
+  py::Object list = py::MakeList();
+  for (Py_ssize_t row = 0; row < fRows.size(); ++row) py::Append(list.get(), py::MakeBytes(fRows.Row(row)).get());
+  return list;
+}

@@ -1,0 +1,102 @@
+// The expressions in the replacement fields of f-strings, as lines of their own.
+#include "pysource/codelexer/codelexer.hpp"
+#include "pysource/stmtspan/builder.hpp"
+
+Py_ssize_t _FindFstringEnd(PyObject* tok_type_list, Py_ssize_t fstring_start_i) {
+  Items ttypes(tok_type_list);
+  Py_ssize_t depth = 1;
+  for (Py_ssize_t i = fstring_start_i + 1; i < ttypes.size(); ++i) {
+    int id = AsInt(ttypes[i]);
+    if (id == kTokenId_FSTRING_START) ++depth;
+    if (id == kTokenId_FSTRING_END && --depth == 0) return i;
+  }
+  return -1;
+}
+
+// Those of the fields between two tokens, which lie in the text of an f-string or in a format spec. What belongs to
+// f-strings within a field is the field's business.
+py::Object _CStmtSpanBuilder::_FindFstringFields(Py_ssize_t start_i, Py_ssize_t end_i) {
+  Items ttypes(fTokTypes.get());
+  py::Object found = py::MakeList();
+  Py_ssize_t fstring_depth = 0, brace_depth = 0, field_open = -1;
+  auto add_field = [&](Py_ssize_t field_end) {
+    py::Check(PyList_Extend(found.get(), _FindFromSingleFstringField(field_open + 1, field_end).get()));
+  };
+  for (Py_ssize_t i = start_i; i < end_i; ++i) {
+    int id = AsInt(ttypes[i]);
+    if (id == kTokenId_FSTRING_START) {
+      ++fstring_depth;
+    } else if (id == kTokenId_FSTRING_END) {
+      --fstring_depth;
+    } else if (id == kTokenId_ERRORTOKEN) {
+      if (brace_depth > 0) add_field(i + 1);
+      return found;
+    } else if (fstring_depth == 0 && id == kTokenId_LBRACE) {
+      if (brace_depth++ == 0) field_open = i;
+    } else if (fstring_depth == 0 && id == kTokenId_RBRACE) {
+      if (--brace_depth == 0) add_field(i);
+    }
+  }
+  if (brace_depth > 0) add_field(end_i);
+  return found;
+}
+
+// The expression of one field and those of the fields in its format spec. The expression's rows begin with the one
+// where the field does; its text stands at the same place of them as in the source.
+py::Object _CStmtSpanBuilder::_FindFromSingleFstringField(Py_ssize_t start_i, Py_ssize_t end_i) {
+  Items ttypes(fTokTypes.get()), positions(fPositions.get());
+  Py_ssize_t depth = 0, expression_end = end_i, spec_colon = -1;
+  for (Py_ssize_t i = start_i; i < end_i; ++i) {
+    switch (int id = AsInt(ttypes[i])) {
+      case kTokenId_LPAR:
+      case kTokenId_LSQB:
+      case kTokenId_LBRACE:
+        ++depth;
+        break;
+      case kTokenId_RPAR:
+      case kTokenId_RSQB:
+      case kTokenId_RBRACE:
+        --depth;
+        break;
+      case kTokenId_COLON:
+      case kTokenId_EQUAL:
+      case kTokenId_EXCLAMATION:
+        if (depth != 0) break;
+        if (expression_end == end_i) expression_end = i;
+        if (id == kTokenId_COLON && spec_colon == -1) spec_colon = i;
+        break;
+    }
+  }
+  py::Object in_spec = spec_colon == -1 ? py::MakeList() : _FindFstringFields(spec_colon + 1, end_i);
+
+  const SourceRows& rows = Rows();
+  const bool runs_to_end = expression_end >= positions.size();
+  const Place open = start_i > 0 ? rows.PlaceOf(TokenEnd(start_i - 1)) : Place(0, 0);
+  const Place close = runs_to_end ? rows.EndPlace() : Place(positions[expression_end]);
+
+  LineData data;
+  data.ltype = kFstringFieldExp;
+  data.start_line = fFirstLine + open.row;
+  data.first_col = open.col;
+  data.end_position = MakePlace(close.row - open.row, close.col);
+  data.line_text = py::MakeStr("");
+  TokenLists lists;
+  SourceRows field_rows;
+  if (start_i < expression_end) {
+    for (Py_ssize_t i = start_i; i < expression_end; ++i) {
+      Place place(positions[i]);
+      lists.Append(Items(fToks.get())[i], ttypes[i], MakePlace(place.row - open.row, place.col).get());
+    }
+    const Place first(positions[start_i]);
+    const Py_ssize_t begin = TokenStart(start_i), end = runs_to_end ? rows.end() : TokenEnd(expression_end - 1);
+    std::string text(std::max<Py_ssize_t>(first.row - open.row, 0), '\n');
+    text += _GetSpacePrefix(first.row, first.col);
+    data.line_text = py::MakeStr(text.append(rows.Text(begin, end)));
+    data.line_count = close.row - open.row + 1;
+    field_rows = rows.Window(open.row, begin, end);
+  }
+  py::Object lines = py::MakeList();
+  py::Append(lines.get(), BuildLogical(data, lists, field_rows).get());
+  py::Check(PyList_Extend(lines.get(), in_spec.get()));
+  return lines;
+}

@@ -1,0 +1,76 @@
+// Reading lists of token texts, and the Python objects that tokens are made of.
+#pragma once
+
+#include <string_view>
+
+#include "pysource/stmtspan/stmtspan.hpp"
+
+[[noreturn]] inline void RaiseExpected(const char* expected, PyObject* got) {
+  py::Raise(PyExc_TypeError, "Expected %s, got %.200s", expected, Py_TYPE(got)->tp_name);
+}
+
+[[noreturn]] void RaiseOutOfRange();
+
+// A list or tuple, read in place. The indices count from the end when negative.
+class Items {
+ public:
+  explicit Items(PyObject* sequence) {
+    if (sequence == Py_None) py::Raise(PyExc_TypeError, "'NoneType' object is not subscriptable");
+    owner_ = py::Object::Take(PySequence_Fast(sequence, "a list or tuple is needed"));
+  }
+  Py_ssize_t size() const { return PySequence_Fast_GET_SIZE(owner_.get()); }
+  PyObject* operator[](Py_ssize_t i) const {
+    if (i < 0) i += size();
+    if (i < 0 || i >= size()) [[unlikely]]
+      RaiseOutOfRange();
+    return PySequence_Fast_GET_ITEM(owner_.get(), i);
+  }
+
+ private:
+  py::Object owner_;
+};
+
+class Tokens : public Items {  // of str; None stands for a token that was removed
+ public:
+  using Items::Items;
+  PyObject* operator[](Py_ssize_t i) const {
+    PyObject* tok = Items::operator[](i);
+    if (!PyUnicode_Check(tok) && tok != Py_None) [[unlikely]]
+      RaiseExpected("str", tok);
+    return tok;
+  }
+};
+
+inline char SingleChar(PyObject* tok) {  // 0 unless the token is one ASCII character
+  if (tok == Py_None || PyUnicode_GET_LENGTH(tok) != 1 || !PyUnicode_IS_ASCII(tok)) return 0;
+  return PyUnicode_READ_CHAR(tok, 0);
+}
+inline bool IsText(PyObject* tok, char c) { return SingleChar(tok) == c; }
+inline bool IsText(PyObject* tok, const char* ascii) { return tok != Py_None && PyUnicode_EqualToUTF8(tok, ascii); }
+inline bool StartsWith(PyObject* tok, char c) {
+  return tok != Py_None && PyUnicode_GET_LENGTH(tok) > 0 && PyUnicode_READ_CHAR(tok, 0) == Py_UCS4(c);
+}
+inline int AsInt(PyObject* o) {
+  auto* number = reinterpret_cast<PyLongObject*>(o);
+  if (PyLong_CheckExact(o) && PyUnstable_Long_IsCompact(number)) [[likely]]
+    return PyUnstable_Long_CompactValue(number);
+  return py::Convert<int>::From(o, "");
+}
+
+// The source text of an error token.
+inline std::string_view WithoutErrorPrefix(std::string_view text) {
+  return text.starts_with(kErrorTokenPrefixText) ? text.substr(kErrorTokenPrefixText.size()) : text;
+}
+
+// Where a token stands: the row counts from the first of its line, the column in UTF-8 bytes.
+struct Place {
+  Py_ssize_t row = 0;
+  Py_ssize_t col = 0;
+
+  Place(Py_ssize_t row, Py_ssize_t col) : row(row), col(col) {}
+  explicit Place(PyObject* pair);
+};
+
+// The Python objects of tokens. Most of them exist already: a file's tokens repeat, and so do their places.
+py::Object MakeTokenStr(std::string_view text);
+py::Object MakePlace(Py_ssize_t row, Py_ssize_t col);
