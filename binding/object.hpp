@@ -137,6 +137,8 @@ class Ref : public Object {  // an owned reference to a native instance, or empt
   Ref(std::nullptr_t) {}
   explicit Ref(Object o) : Object(std::move(o)) {}
   explicit Ref(T* t) : Object(t ? Share(t->self()) : Object()) {}
+  template <std::derived_from<T> Derived>
+  Ref(Ref<Derived> other) : Object(std::move(other)) {}
   T* native() const { return IsNone() ? nullptr : Native<T>(get()); }
   T* operator->() const { return Native<T>(get()); }
   T& operator*() const { return *Native<T>(get()); }

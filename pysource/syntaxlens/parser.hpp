@@ -4,6 +4,7 @@
 #pragma once
 
 #include <span>
+#include <string_view>
 
 #include "host/pysource/grammarforge/grammarforge.hpp"
 #include "pysource/stmtspan/stmtspan.hpp"
@@ -25,23 +26,26 @@ class CPGenAnalyzer : public grammarforge::NodeConverter {
   };
 };
 
-// Tokens to parse. What is hidden from the grammar is null, and what lies before `begin` is not looked at, so a token
-// keeps its index in the line: leaves and errors carry it.
+// The tokens to parse. One that is hidden from the grammar is null, and what lies before `begin` is not looked at: so
+// every token keeps its index in the line, which leaves and errors carry.
 struct TokenRun {
   std::span<PyObject* const> texts;  // each a str, None or null
-  PyObject* positions = nullptr;     // tuple of (row, column), null or None when unknown
+  PyObject* positions = nullptr;     // tuple of (row, column), null or None when they are not known
   Py_ssize_t begin = 0;
 
+  static TokenRun Of(PyObject* toks, PyObject* positions);  // a tuple that outlives it
   Py_ssize_t end() const { return Py_ssize_t(texts.size()); }
-  bool IsSignificant(Py_ssize_t i) const;   // not hidden, no comment and no line continuation
-  Py_ssize_t Next(Py_ssize_t i) const;      // the significant token behind i, or end()
-  Py_ssize_t Previous(Py_ssize_t i) const;  // the one before i, or -1
-  bool Is(Py_ssize_t i, std::string_view text) const;
-  bool IsName(Py_ssize_t i) const;  // keywords are names here
+  std::string_view operator[](Py_ssize_t i) const;  // empty when the token is hidden
+  Py_ssize_t Next(Py_ssize_t i) const;              // the next token that is no comment or line continuation, or end()
+  Py_ssize_t Previous(Py_ssize_t i) const;          // the last such before i, or -1
   // The first token of this text in [start, stop) that is outside brackets, or -1.
   Py_ssize_t Find(std::string_view text, Py_ssize_t start, Py_ssize_t stop) const;
   TokenRun Slice(Py_ssize_t start, Py_ssize_t stop) const { return {texts.first(stop), positions, start}; }
 };
+// The kind of token that a text is, as the tokenizer numbers them: keywords are names, parts of f-strings strings.
+int TokenIdOf(std::string_view text);
+// Whether a backslash continues the line, as one that ends its row does.
+bool ShouldSkipSlash(Py_ssize_t tok_i, PyObject* positions);
 
 class CMatchCaseStatementParser;
 
@@ -64,14 +68,32 @@ class CPGenParserImpl final : public CPGenAnalyzer {
   py::Ref<CNode> ParseToNode(CStmtSpan* logical, bool in_async_def);
   py::Ref<CNode> ParseTokenListToNode(PyObject* toks, bool in_async_def);  // a list of str, by the grammar alone
   py::Ref<CNode> ParseToksToNode(const TokenRun& toks, bool in_async_def);
-  py::Ref<CNode> _ParseToksToNodeImpl(const TokenRun& toks, bool in_async_def);
+  py::Ref<CNode> _ParseToksToNodeImpl(const TokenRun& toks, bool in_async_def);  // by the grammar alone
   void DiscardNode(CNode* node);
 
   // The type parameters of a class, def or type statement, as many as can be read.
   NodeList GetTypeParameterNodes(PyObject* toks);
 
  private:
+  bool FeedTokens(const TokenRun& toks, bool in_async_def);
+  py::Ref<CNode> TakeStatement(py::Ref<CNode> root, bool is_decorator);
+
+  // Statements that the grammars do not describe: empty when the line is none of them.
+  py::Ref<CNode> _ParseSpecialCases(const TokenRun& toks, bool in_async_def);
+  py::Ref<CNode> _ParseSpecialCaseLazyImport(const TokenRun& toks, bool in_async_def, Py_ssize_t lazy);
+  py::Ref<CNode> _ParseSpecialCaseParenthesizedWith(const TokenRun& toks, bool in_async_def, Py_ssize_t with);
+  py::Ref<CNode> _ParseSpecialCaseExceptStar(const TokenRun& toks, bool in_async_def, Py_ssize_t except);
+  py::Ref<CNode> _ParseSpecialCaseWithTypeParameter(const TokenRun& toks, bool in_async_def, Py_ssize_t keyword);
+  // With `raise`, what is malformed raises ParseError; else it is left out.
+  NodeList _NodesForTypeParameters(const TokenRun& toks, bool in_async_def, Py_ssize_t open, Py_ssize_t close,
+                                   bool raise);
+  py::Ref<CNode> _CreateSingleTypeParameterNode(const TokenRun& toks, bool in_async_def, Py_ssize_t start,
+                                                Py_ssize_t stop, bool raise);
+  py::Ref<CNode> _ParseSliceOfToksToNode(const TokenRun& toks, bool in_async_def, Py_ssize_t start, Py_ssize_t stop,
+                                         bool raise);
+
   py::Ref<grammarforge::Grammar> grammar_;
   py::Ref<grammarforge::Parser> parser_;
   int file_input_ = 0;
+  int slice_depth_ = 0;
 };

@@ -29,19 +29,24 @@ class Parser final : public py::Instance {
  public:
   PY_COLLECTED(py::Instance, grammar_, converter_)
 
-  void Create(py::Ref<Grammar> grammar, py::Ref<NodeConverter> converter, bool promote_single_child);
-
   void beginparse(int start);  // by the number of a rule
   // Raises ParseError with this context when the token cannot stand here. True when the start rule may end after it.
   bool addtoken(int type, PyObject* value, Py_ssize_t context);
   py::Object getresult();  // the start rule's node, empty when tokens are missing
 
  private:
+  friend py::Ref<Parser> CreateParser(Grammar& grammar, NodeConverter* converter, bool promote_single_child);
   struct Builder;
   py::Ref<Grammar> grammar_;
   py::Ref<NodeConverter> converter_;
   std::optional<TableParser<py::Object>> parser_;
 };
+
+// Reads a grammar file; the tokens' names and the operators' texts are those that the file writes.
+py::Ref<Grammar> MakeGrammar(PyObject* file, PyObject* tok_number2name, PyObject* op_text2number);
+
+// With `promote_single_child`, the only child of a rule stands for the rule.
+py::Ref<Parser> CreateParser(Grammar& grammar, NodeConverter* converter, bool promote_single_child);
 
 // The exception class is the one that the module holds at the time.
 py::Object MakeParseError(const char* message, py::Object type, py::Object value, py::Object context);

@@ -24,10 +24,13 @@ struct Parser::Builder {
   }
 };
 
-void Parser::Create(py::Ref<Grammar> grammar, py::Ref<NodeConverter> converter, bool promote_single_child) {
-  parser_.emplace(*grammar->tables, promote_single_child);
-  grammar_ = std::move(grammar);
-  converter_ = std::move(converter);
+py::Ref<Parser> CreateParser(Grammar& grammar, NodeConverter* converter, bool promote_single_child) {
+  if (!grammar.tables) py::Raise(PyExc_ValueError, "A grammar comes from ParserGenerator.make_grammar()");
+  auto parser = py::New<Parser>();
+  parser->grammar_ = py::Ref<Grammar>(&grammar);
+  parser->converter_ = converter ? py::Ref<NodeConverter>(converter) : py::New<NodeConverter>();
+  parser->parser_.emplace(*grammar.tables, promote_single_child);
+  return parser;
 }
 
 void Parser::beginparse(int start) {
@@ -60,52 +63,52 @@ void RaiseParseError(const char* message, py::Object type, py::Object value, py:
 }
 bool IsParseError(const py::Error& error) { return error.Is(ParseErrorClass().get()); }
 
+py::Ref<Grammar> MakeGrammar(PyObject* path, PyObject* tok_number2name, PyObject* op_text2number) {
+  TokenNumbers tokens;
+  auto number_of = [](const py::Object& number) { return py::Convert<int>::From(number.get(), nullptr); };
+  for (py::Object number : py::Each(tok_number2name)) {
+    py::Object name = py::Object::Take(PyObject_GetItem(tok_number2name, number.get()));
+    tokens.by_name.emplace(py::ViewStr(name.get()), number_of(number));
+  }
+  for (py::Object text : py::Each(op_text2number)) {
+    py::Object number = py::Object::Take(PyObject_GetItem(op_text2number, text.get()));
+    tokens.by_operator.emplace(py::ViewStr(text.get()), number_of(number));
+  }
+
+  py::Object file = py::CallMethod(py::Import("io").get(), py::Name<"open">(), path, "r", -1, "utf-8");
+  py::Object text = py::CallMethod(file.get(), py::Name<"read">());
+  py::CallMethod(file.get(), py::Name<"close">());
+  auto grammar = py::New<Grammar>();
+  try {
+    grammar->tables = std::make_unique<GrammarTables>(py::ViewStr(text.get()), tokens);
+  } catch (const GrammarError& error) {
+    py::Raise(PyExc_ValueError, "%S: %s", path, error.what());
+  }
+  grammar->symbol2number = py::MakeDict();
+  grammar->number2symbol = py::MakeDict();
+  int next = grammar->tables->first_rule();
+  for (const std::string& rule : grammar->tables->rule_names()) {
+    py::Object name = py::MakeStr(rule), number = py::ToPython(next++);
+    py::SetItem(grammar->symbol2number.get(), name.get(), number.get());
+    py::SetItem(grammar->number2symbol.get(), number.get(), name.get());
+  }
+  return grammar;
+}
+
 namespace {
 
 class ParserGenerator final : public py::Instance {
  public:
-  void Init(py::Object grammar_file, py::Dict tok_number2name, py::Dict op_text2number) {
+  void Init(py::Object grammar_file, py::Object tok_number2name, py::Object op_text2number) {
     file_ = std::move(grammar_file);
-    for (const py::Object& number : py::Each(tok_number2name))
-      tokens_.by_name.emplace(py::ViewStr(py::Lookup(tok_number2name, number.get()).get()), Number(number));
-    for (const py::Object& text : py::Each(op_text2number))
-      tokens_.by_operator.emplace(py::ViewStr(text.get()), Number(py::Lookup(op_text2number, text.get())));
+    names_ = std::move(tok_number2name);
+    operators_ = std::move(op_text2number);
   }
-
-  py::Ref<Grammar> make_grammar() {
-    py::Object file = py::Call(py::GetAttr(py::Import("io").get(), py::Name<"open">()).get(), file_, "r", -1, "utf-8");
-    py::Object text = py::CallMethod(file.get(), py::Name<"read">());
-    py::CallMethod(file.get(), py::Name<"close">());
-    auto grammar = py::New<Grammar>();
-    try {
-      grammar->tables = std::make_unique<GrammarTables>(py::ViewStr(text.get()), tokens_);
-    } catch (const GrammarError& error) {
-      py::Raise(PyExc_ValueError, "%S: %s", file_.get(), error.what());
-    }
-    grammar->symbol2number = py::MakeDict();
-    grammar->number2symbol = py::MakeDict();
-    int next = grammar->tables->first_rule();
-    for (const std::string& rule : grammar->tables->rule_names()) {
-      py::Object name = py::MakeStr(rule), number = py::ToPython(next++);
-      py::SetItem(grammar->symbol2number.get(), name.get(), number.get());
-      py::SetItem(grammar->number2symbol.get(), number.get(), name.get());
-    }
-    return grammar;
-  }
+  py::Ref<Grammar> make_grammar() { return MakeGrammar(file_.OrNone(), names_.OrNone(), operators_.OrNone()); }
 
  private:
-  static int Number(const py::Object& number) { return py::Convert<int>::From(number.get(), "number"); }
-  py::Object file_;
-  TokenNumbers tokens_;
+  py::Object file_, names_, operators_;
 };
-
-py::Ref<Parser> CreateParser(Grammar& grammar, NodeConverter* converter, bool promote_single_child) {
-  if (!grammar.tables) py::Raise(PyExc_ValueError, "A grammar comes from ParserGenerator.make_grammar()");
-  auto parser = py::New<Parser>();
-  parser->Create(py::Ref<Grammar>(&grammar), converter ? py::Ref<NodeConverter>(converter) : py::New<NodeConverter>(),
-                 promote_single_child);
-  return parser;
-}
 
 // An exception class with its arguments as attributes.
 int InitParseError(PyObject* self, PyObject* args, PyObject* keywords) {

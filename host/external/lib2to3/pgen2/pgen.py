@@ -1,0 +1,2 @@
+"""The parser generator."""
+from pysource.grammarforge import ParserGenerator
