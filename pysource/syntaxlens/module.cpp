@@ -3,6 +3,28 @@
 
 py::Variable kPy2DefaultGrammar, kPy3DefaultGrammar;
 
+// Found by Python code under these names in the module.
+static void AddNeighbours(py::Module& m) {
+  const std::pair<const char*, const char*> neighbours[] = {{"keyword", "keyword"},
+                                                            {"re", "re"},
+                                                            {"sys", "sys"},
+                                                            {"token", "token"},
+                                                            {"os", "os"},
+                                                            {"time", "time"},
+                                                            {"typing", "typing"},
+                                                            {"pgen", "external.lib2to3.pgen2.pgen"},
+                                                            {"codelexer", "pysource.codelexer"},
+                                                            {"compiledkit", "pysource.compiledkit"},
+                                                            {"textkit", "pysource.textkit"},
+                                                            {"config", "config"},
+                                                            {"stmtspan", "pysource.stmtspan"},
+                                                            {"stmtprobe", "pysource.stmtprobe"},
+                                                            {"reflect", "vexautils.reflect"},
+                                                            {"grammarforge", "pysource.grammarforge"},
+                                                            {"utils", "pysource.utils"}};
+  for (auto [name, module] : neighbours) m.Add(name, py::Import(module));
+}
+
 static void AddFunctions(py::Module& m) {
   m.Function<[](CNode* node) { FinishedWithNode(node); }>("FinishedWithNode", {{"node"}});
   m.Function<[](CNode* node) { FinishedWithNode(node); }>("NotCompiledFinishedWithNode", {{"node"}});
@@ -32,6 +54,9 @@ static void Start(py::Module& m) {
   m.Entry<&FinishedWithNode>("__FinishedWithNode");
   m.Entry<[](CNode* node, int) { return IsTupleLiteralNode(node); }, -2>("IsTupleLiteralNode");
 
+  kPy2DefaultGrammar = py::MakeStr("Python-Grammar-2.7");
+  kPy3DefaultGrammar = py::MakeStr("Python-Grammar-3.8");
+
   AddBasicNodes(m);
   if (AddAnalyzerBase) AddAnalyzerBase(m);
   if (AddTextConverter) AddTextConverter(m);
@@ -42,6 +67,9 @@ static void Start(py::Module& m) {
   if (AddTypeHintWalker) AddTypeHintWalker(m);
   if (AddAnalyzer) AddAnalyzer(m);
 
+  AddNeighbours(m);
+  m.Add("kPy2DefaultGrammar", kPy2DefaultGrammar);
+  m.Add("kPy3DefaultGrammar", kPy3DefaultGrammar);
   AddFunctions(m);
 }
 
