@@ -28,6 +28,8 @@ py::Object NonNestedSplit(PyObject* text, PyObject* sep, Py_ssize_t start = 0, P
                           bool strip = false);
 py::Object NonNestedSplitBytes(py::Bytes text, py::Bytes sep, Py_ssize_t start, Py_ssize_t end, bool strip);
 py::Object NonNestedSplitUnicode(py::Str text, py::Str sep, Py_ssize_t start, Py_ssize_t end, bool strip);
+py::Object CreateSinglePart(std::string_view part, bool as_str, bool strip);  // strip: without the blanks around it
+std::string_view StripStr(std::string_view utf8);                             // as Python strips a str
 
 // The same without making anything: for (std::string_view record : NonNestedParts(ibytes, ';'))
 class NonNestedParts {
@@ -84,6 +86,8 @@ py::Object SplitArguments(py::Str s, Py_ssize_t start = 0, Py_ssize_t end = PY_S
 py::Object SplitSubscripts(py::Str s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX, bool strip = true);
 // "a.b(c)[d]" -> ["a", ".b", "(c)", "[d]"]. None for other text.
 py::Object SplitTrailers(PyObject* s);
+// Appends the piece at that place, if it is one of these.
+bool _AppendOneTrailer(PyObject* trailer_list, std::string_view text, Py_ssize_t start_pos, Py_ssize_t end_pos);
 
 // There is one instance, exprops.
 class _CExprOps final : public py::Instance {
@@ -105,7 +109,7 @@ bool AllDotsInSlice(PyObject* s, Py_ssize_t start, Py_ssize_t end);
 bool IsWrappedInParens(PyObject* s);  // "(a)", no tuple; looks at the first and the last character only
 bool IsIndexedArgName(PyObject* s);   // the record of an argument
 bool IsTupleLiteral(PyObject* code);
-bool IsDictLiteral(PyObject* s);
+bool IsDictLiteral(py::Str s);
 bool IsFloat(PyObject* o);
 bool IsAtomExpr(PyObject* s);
 bool IsSingleNameToken(PyObject* s);
@@ -115,7 +119,10 @@ bool IsAfterNameTok(py::Str s, Py_ssize_t after_pos, Py_ssize_t end_pos);  // a 
 
 py::Object ObjectForStringLiteral(PyObject* s);    // str; None for other literals and other text
 py::Object ObjectForConstantLiteral(PyObject* s);  // raises NotAConstant, a SyntaxError
+py::Object ConstantValue(PyObject* source);        // empty when the source is an expression, but no constant
+extern py::Variable NotAConstant;
 py::Object AsInt(PyObject* digits, PyObject* fail_value = Py_None);
+py::Object IntIn(std::string_view text);  // empty when Python reads no integer in it
 
 // ---- lists of tokens, as texts or ids
 
@@ -128,4 +135,8 @@ Py_ssize_t NextMatchingTokTypeIndex(py::List tok_type_list, Py_ssize_t to_find, 
 // ---- signatures and type hints
 
 py::Object SplitDefSignature(PyObject* signature);  // ("(a, b)", "-> int"), each None when it isn't there
-py::Object SplitUnionTypeHint(py::Str hint);
+py::Object SplitUnionTypeHint(py::Str hint);        // at the "|" that aren't part of a scope's index
+py::Object SubstituteTypeHints(PyObject* hint, py::Dict mapping);  // whole tokens
+py::Object GetFirstArgList(PyObject* ibytes);                      // the arguments of the first call, or None
+py::Object _DropParens(py::Str s);                                 // those around the whole that make no tuple
+py::Object SplitImportModFromAttrib(py::Str dotted_name);          // ("a.b", ".c")

@@ -32,15 +32,25 @@ struct TextArgument : Utf8Part {
   bool IsNone() const { return !text.data(); }
 };
 
+// Text for which Python must give a str.
+struct StrArgument : std::string_view {
+  StrArgument(std::string_view text) : std::string_view(text) {}
+  StrArgument(const char* text) : std::string_view(text) {}
+};
+
 // A piece of a record: UTF-8 in place, a str for Python. No text is None.
 struct TextPiece : std::string_view {
   TextPiece(std::string_view text = {}) : std::string_view(text) {}
+  TextPiece(const char* text) : std::string_view(text) {}
   bool IsNone() const { return !data(); }
   py::Object ToStr() const { return IsNone() ? py::Object() : py::MakeStr(*this); }
 };
 struct TwoPieces {
   TextPiece first, second;
 };
+
+// ValueError: what is wrong, and the record.
+[[noreturn]] void RefuseRecord(const char* complaint, std::string_view record);
 
 // ---- kinds
 
@@ -58,10 +68,10 @@ inline bool IsDefOrClassKind(char kind) { return IsDefKind(kind) || kind == kCla
 // One declared type parameter: class C[*Ts: bound = default].
 class CUnpackedDeclTypeParam final : public py::Instance {
  public:
-  py::Object name;
-  py::Object prefix;  // "*" or "**"
-  py::Object expr;    // the bound or the constraints
-  py::Object default_value;
+  py::Own<py::Str> name;
+  py::Own<py::Str> prefix;  // "*" or "**"
+  py::Own<py::Str> expr;    // the bound or the constraints
+  py::Own<py::Str> default_value;
 
   CUnpackedDeclTypeParam() = default;
   CUnpackedDeclTypeParam(py::Object name, py::Object prefix, py::Object expr, py::Object default_value)
@@ -76,12 +86,12 @@ class CUnpackedDeclTypeParam final : public py::Instance {
 class CDefInfo : public py::Instance {
  public:
   py::Object prefix;
-  py::Object scope_name;
-  py::Object signature;      // with the type parameters and the return hint
-  py::Object decorators;     // list of names; an empty tuple when there are none
-  py::Object arg_info_list;  // tuple of CArgTextInfo. This and the next two are there when they were asked for
+  py::Own<py::Str> scope_name;
+  py::Object signature;              // with the type parameters and the return hint
+  py::Object decorators;             // list of names; an empty tuple when there are none
+  py::Own<py::Tuple> arg_info_list;  // of CArgTextInfo. This and the next two are there when they were asked for
   py::Object return_hint;
-  py::Object decl_type_params;  // list of CUnpackedDeclTypeParam
+  py::Own<py::List> decl_type_params;  // of CUnpackedDeclTypeParam
 
   PY_COLLECTED(py::Instance, decorators, arg_info_list, decl_type_params)
 
@@ -93,15 +103,15 @@ class CDefInfo : public py::Instance {
 
 class CUnpackedClassInfo : public py::Instance {
  public:
-  py::Object scope_name;
-  py::Object decl_type_params;  // list of CUnpackedDeclTypeParam, or None
-  py::Object decorators;        // list of names, or None
-  py::Object bases_text;        // "(A, B)"; empty when the record has no parentheses
+  py::Own<py::Str> scope_name;
+  py::Own<py::List> decl_type_params;  // of CUnpackedDeclTypeParam, or None
+  py::Own<py::List> decorators;        // names, or None
+  py::Own<py::Str> bases_text;         // "(A, B)"; empty when the record has no parentheses
 
   PY_COLLECTED(py::Instance, decl_type_params, decorators)
 
   void Init(PyObject* scope_name, PyObject* decl_type_params, PyObject* bases_text, PyObject* decorators);
-  py::Object Compare(PyObject* other, int operation) const;
+  bool operator==(const CUnpackedClassInfo& other) const;
 };
 
 // The pieces of a definition record, as the record has them.
@@ -127,30 +137,30 @@ class _CPackedOps final : public py::Instance {
  public:
   char Kind(Record ibytes, Py_ssize_t start = 0) const;
 
-  bool ImportBindsName(Record ibytes, std::string_view name) const;  // "import name" and "from m import name" do
+  bool ImportBindsName(Record ibytes, StrArgument name) const;  // "import name" and "from m import name" do
   py::Object PackClassInfo(PyObject* scope_name, PyObject* decl_type_params, PyObject* base_text,
                            PyObject* decorators = Py_None) const;
-  py::Ref<CUnpackedClassInfo> UnpackClassInfo(PyObject* ibytes) const;  // of a record without suffix
+  py::Ref<CUnpackedClassInfo> UnpackClassInfo(Record ibytes) const;  // of a record without suffix
   // These three read def and class records.
   bool HasDecorator(SizedRecord ibytes) const;
-  bool HasDecoratorNamed(SizedRecord ibytes, std::string_view name) const;
+  bool HasDecoratorNamed(SizedRecord ibytes, StrArgument name) const;
   py::Object DecoratorNames(SizedRecord ibytes) const;
-  Py_ssize_t _DecoratorNameEnd(std::string_view ibytes, Py_ssize_t start) const;
+  Py_ssize_t _DecoratorNameEnd(SizedRecord ibytes, Py_ssize_t start) const;
 
   // (instance scope name of the type, text of the literal). An end beyond the record stands for the suffix.
   TwoPieces UnpackTypedLiteral(Record ibytes, Py_ssize_t end = PY_SSIZE_T_MAX) const;
 
   py::Object PackTypeParameter(TextArgument prefix, TextArgument expr, TextArgument default_value) const;
-  py::Ref<CUnpackedDeclTypeParam> UnpackTypeParameter(PyObject* packed) const;
+  py::Ref<CUnpackedDeclTypeParam> UnpackTypeParameter(Record packed) const;
   py::Object _UnpackDeclTypeParams(PyObject* param_subscripts) const;  // "[T: int, *Ts]"
   py::Object _PackDeclTypeParams(PyObject* param_decl_defn_list) const;
   py::Object PackTypeAlias(TextArgument name, PyObject* param_defn_subscripts, TextArgument definition) const;
   // (name, list of type parameters or None, definition)
-  py::Object UnpackTypeAlias(PyObject* packed, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX) const;
+  py::Object UnpackTypeAlias(Record packed, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX) const;
 
   py::Object PackWithinExpr(Py_ssize_t tok_i) const;
-  Py_ssize_t UnpackWithinExpr(PyObject* packed) const;
-  py::Object PackExpression(TextArgument expr) const;
+  Py_ssize_t UnpackWithinExpr(Record packed) const;
+  py::Object PackExpression(StrArgument expr) const;
   TextPiece UnpackExpression(SizedRecord packed) const;                   // suffix included
   py::Object PackAugAssignment(TextArgument op, TextArgument rhs) const;  // op without its "="
   TwoPieces UnpackAugAssignment(Record ibytes, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX) const;
@@ -175,12 +185,12 @@ class _CPackedOps final : public py::Instance {
   Py_ssize_t FindLogicalIndexSuffixStart(SizedRecord ibytes) const;  // -1 when it has none
   Py_ssize_t GetLogicalIndex(SizedRecord ibytes, Py_ssize_t suffix_start = -2) const;
   py::Object StripLogicalIndexSuffix(PyObject* ibytes) const;
-  py::Object AppendLogicalIndexBytesSuffix(PyObject* ibytes, PyObject* logical_i_bytes) const;
+  py::Object AppendLogicalIndexBytesSuffix(Record ibytes, Record logical_i_bytes) const;
 
   py::Object PackTypeHint(TextArgument hint) const;
-  TextPiece UnpackTypeHint(PyObject* ibytes) const;
+  TextPiece UnpackTypeHint(Record ibytes) const;
   py::Object PackInferredTypeHint(TextArgument hint) const;
-  TextPiece UnpackInferredTypeHint(PyObject* ibytes) const;
+  TextPiece UnpackInferredTypeHint(Record ibytes) const;
 };
 extern py::Variable packedops;
 inline const _CPackedOps& PackedOps() { return *py::Native<_CPackedOps>(packedops.get()); }
@@ -188,7 +198,7 @@ inline const _CPackedOps& PackedOps() { return *py::Native<_CPackedOps>(packedop
 py::Object BuildLiteralInfo(PyObject* type_name, TextArgument literal);  // type_name: the class or its instances
 py::Object BuildArgInfo(Py_ssize_t arg_i, TextArgument callable_name);
 py::Object BuildDecoratorInfo(Py_ssize_t index, TextArgument code);
-py::Object BuildConditionalInfo(TextArgument cond, py::Bytes info);
+py::Object BuildConditionalInfo(TextArgument cond, Record info);
 
 // ":" and ";" of a string literal as escapes, so that it can stand in a record.
 py::Object EncodeStringLiteral(PyObject* s);
@@ -200,4 +210,36 @@ py::Object JoinInfoBytes(PyObject* ibytes1,
                          PyObject* ibytes2);           // sorted lists; the very object when the other is empty
 bool InfoContains(PyObject* ibytes, PyObject* kinds);  // a prefix, or any of several
 bool InfoDefinesScope(PyObject* ibytes);
-py::Object ScopeNameDefinedByInfo(PyObject* ibytes);  // of a single def or class record; None for others
+py::Object ScopeNameDefinedByInfo(Record ibytes);  // of a single def or class record; None for others
+
+namespace py {
+template <std::derived_from<Record> T>
+struct Convert<T> {
+  static T From(PyObject* o, const char* name) {
+    if (PyBytes_CheckExact(o)) [[likely]]
+      return T(o);
+    if (o != Py_None) RaiseType(name, &PyBytes_Type, o);
+    Raise(PyExc_TypeError,
+          std::is_same_v<T, SizedRecord> ? "object of type 'NoneType' has no len()" : "expected bytes, NoneType found");
+  }
+};
+template <>
+struct Convert<TextArgument> {
+  static TextArgument From(PyObject* o, const char*) { return TextArgument(o); }
+};
+template <>
+struct Convert<StrArgument> {
+  static StrArgument From(PyObject* o, const char* name) {
+    if (!PyUnicode_CheckExact(o)) RaiseType(name, &PyUnicode_Type, o);
+    return ViewStr(o);
+  }
+};
+template <>
+struct Convert<TextPiece> {
+  static PyObject* To(TextPiece piece) { return Convert<Object>::To(piece.ToStr()); }
+};
+template <>
+struct Convert<TwoPieces> {
+  static PyObject* To(TwoPieces pieces) { return MakeTuple(pieces.first.ToStr(), pieces.second.ToStr()).release(); }
+};
+}  // namespace py

@@ -2,20 +2,18 @@
 #pragma once
 
 #include "pysource/namefacts/records.hpp"
+#include "pysource/namefacts/scope.hpp"
 
 class CFullyScopedName;
 class CPlaceStash;
-class CScope;
 
 // A value: equal when record, scope and condition are equal. It doesn't change once it is made.
 class CSingleResolvedInfo final : public py::Instance {
  public:
   char kind = 0;
-  py::Object ibytes;  // one record, without the suffix of the logical line
+  py::Own<py::Bytes> ibytes;  // one record, without the suffix of the logical line
   py::Ref<CScope> scope;
-  py::Object loc;  // of the scope, like scope_name
-  py::Object scope_name;
-  py::Object conditional;  // bytes; None when it holds without a condition
+  py::Own<py::Bytes> conditional;  // None when it holds without a condition
   Py_ssize_t logical_i = kUnknownLogicalIndex;
 
   CSingleResolvedInfo() = default;
@@ -24,27 +22,30 @@ class CSingleResolvedInfo final : public py::Instance {
   }
   void _Init(PyObject* ibytes, CScope* scope, PyObject* conditional, Py_ssize_t logical_i = kUnknownLogicalIndex);
   std::string_view Text() const { return py::ViewBytes(ibytes.get()); }
+  const py::Object& loc() const { return scope->loc; }
+  const py::Object& scope_name() const { return scope->name; }
 
   // Copies. They forget the logical line.
   py::Ref<CSingleResolvedInfo> Replace(py::Bytes ibytes, CScope* scope = nullptr) const;  // None: the present one
   py::Ref<CSingleResolvedInfo> ReplaceInfoBytes(py::Bytes ibytes) const { return Replace(ibytes); }
   py::Ref<CSingleResolvedInfo> ReplaceScope(CScope* scope);
+  py::Object _AsTuple() const;  // what makes it equal to another
 
   // What it is.
   std::string_view Prefix() const;
   bool _HasPrefix(PyObject* prefixes) const;
   bool IsDef() const { return IsDefKind(kind); }
-  bool IsClass(PyObject* cls_name = Py_None, bool need_exact_subscripts = false);
+  bool IsClass(PyObject* cls_name = Py_None, bool need_exact_subscripts = false) const;
   bool IsMethod() const { return kind == kMethodKind || kind == kUnboundMethodKind; }
   bool IsBoundMethod() const { return kind == kMethodKind; }
   bool IsUnboundMethod() const { return kind == kUnboundMethodKind; }
   bool IsFunction() const { return kind == kFunctionKind; }
   bool IsDefLineScope() const { return kind == kDefLineScopeKind; }
-  bool IsInstance(bool include_literals = true, PyObject* cls_name = Py_None);
+  bool IsInstance(bool include_literals = true, PyObject* cls_name = Py_None) const;
   bool IsInstanceEquiv() const;  // equals an expression that names the instances of a class
-  bool IsInstanceWithName(PyObject* cls_name) { return IsInstance(true, cls_name); }
+  bool IsInstanceWithName(PyObject* cls_name) const { return IsInstance(true, cls_name); }
   bool IsModule() const;
-  bool IsLiteral(PyObject* cls_name = Py_None);
+  bool IsLiteral(PyObject* cls_name = Py_None) const;
   bool IsTypeHint() const { return kind == kTypeHintKind || kind == kInferredTypeHintKind; }
   bool IsPlainEquiv() const;
   bool IsDecorator() const { return kind == kDecoratorKind; }
@@ -52,8 +53,8 @@ class CSingleResolvedInfo final : public py::Instance {
   bool HasDecorator(PyObject* decorator_name) const;
 
   // Names; a class name is a str or a tuple of them. An index or subscripts that it lacks match any.
-  bool ClassNameMatches(PyObject* cls_name, bool need_exact_subscripts = false);
-  bool _SingleClassNameMatches(py::Str cls_name, bool need_exact_subscripts = false);
+  bool ClassNameMatches(PyObject* cls_name, bool need_exact_subscripts = false) const;
+  bool _SingleClassNameMatches(py::Str cls_name, bool need_exact_subscripts = false) const;
   bool DefinedNameMatches(PyObject* name, bool ignore_subscripts = false, bool ignore_indicies = false);
   py::Object GetImportName() const;
   py::Object GetClassNameOfInstance() const;
@@ -72,12 +73,14 @@ class CSingleResolvedInfo final : public py::Instance {
   py::Object GetPlainEquivBytes() const;
   py::Object UnpackSetInfo() const;
   py::Object UnpackDecoratorInfo() const;  // (index, code), with None for what isn't there
-  bool HasSubscripts() { return !GetFullyScopedSubscripts().IsNone(); }
-  py::Object GetFullyScopedSubscripts();  // list of CFullyScopedName
+  bool HasSubscripts() const { return !GetFullyScopedSubscripts().IsNone(); }
+  py::Object GetFullyScopedSubscripts() const;  // list of CFullyScopedName
 
   // Where it is defined. Without a location cache the analysis manager's is used.
-  py::Ref<CFullyScopedName> GetNamedTupleName(CPlaceStash* loc_cache = nullptr);
-  py::Ref<CFullyScopedName> GetDefinitionFullyScoped(CPlaceStash* loc_cache = nullptr);
+  py::Ref<CFullyScopedName> GetNamedTupleName(CPlaceStash* loc_cache = nullptr) const;
+  py::Ref<CFullyScopedName> GetDefinitionFullyScoped(CPlaceStash* loc_cache = nullptr) const;
+  py::Ref<CFullyScopedName> NamedTupleName() const;                 // given that it is of the typing module
+  py::Object GetDisplayName(bool include_subscripts = true) const;  // (CFullyScopedName whose name is shown, kind)
 
   Py_hash_t Hash() const;
   bool operator==(const CSingleResolvedInfo& other) const;
@@ -85,7 +88,11 @@ class CSingleResolvedInfo final : public py::Instance {
  private:
   py::Ref<CScope> _cached_named_scope;  // the scope it defines, or the class scope of an instance
 
+  TextPiece DefinedName() const;
+  TextPiece ClassName() const;
   TextPiece InstanceHint() const;
+  py::Object Subscripts() const;
+  py::Ref<CScope> ScopeOfLiteral() const;
 };
 
 py::Ref<CSingleResolvedInfo> SingleResolvedInfo(PyObject* ibytes, PyObject* loc, PyObject* scope_name,
@@ -99,6 +106,10 @@ py::Ref<CSingleResolvedInfo> CreateSingleResolvedForModule(PyObject* loc);
 // arg0 is the class's scope, or its location and arg1 its scope name.
 py::Ref<CSingleResolvedInfo> CreateSingleResolvedForClass(PyObject* arg0, PyObject* arg1 = Py_None);
 py::Ref<CSingleResolvedInfo> CreateSingleResolvedForInstance(PyObject* arg0, PyObject* arg1 = Py_None);
+
+// The names of subscripts as they are shown, by asking the engine: "[int, Any]".
+py::Object _GetDisplaySubscripts(py::Str subscripts, PyObject* loc, PyObject* scope);
+py::Object _GetNamedTupleDisplayName(CSingleResolvedInfo& single, PyObject* loc_cache);  // (name, kind)
 
 // A choice of record kinds.
 class CKindFilter final : public py::Instance {
@@ -117,13 +128,22 @@ class CKindFilter final : public py::Instance {
 
 // Scope names of the builtin classes that the analysis knows by name, and of their instances. There is one instance,
 // builtintypenames.
-#define BUILTIN_TYPES(TYPE)                                                                                        \
-  TYPE(None)                                                                                                       \
-  TYPE(Str) TYPE(Bytes) TYPE(Unicode) TYPE(Tuple) TYPE(List) TYPE(Dict) TYPE(Set) TYPE(Int) TYPE(Float) TYPE(Bool) \
-      TYPE(Template)
+#define BUILTIN_TYPES(TYPE)    \
+  TYPE(None, "", "None")       \
+  TYPE(Str, "", "str")         \
+  TYPE(Bytes, "", "bytes")     \
+  TYPE(Unicode, "", "unicode") \
+  TYPE(Tuple, "", "tuple")     \
+  TYPE(List, "", "list")       \
+  TYPE(Dict, "", "dict")       \
+  TYPE(Set, "", "set")         \
+  TYPE(Int, "", "int")         \
+  TYPE(Float, "", "float")     \
+  TYPE(Bool, "", "bool")       \
+  TYPE(Template, "from.string.templatelib.import.", "Template")
 class _CBuiltinTypeNames final : public py::Instance {
  public:
-#define TYPE(name) py::Object k##name##Class, k##name##Instance;
+#define TYPE(field, module, name) py::Object k##field##Class, k##field##Instance;
   BUILTIN_TYPES(TYPE)
 #undef TYPE
   void Init();

@@ -8,11 +8,13 @@ class CPlaceStash final : public py::Instance {
   void Init(PyObject* ana_mgr);  // None: a stash that knows nothing
 
   bool IsBuiltinLoc(PyObject* loc);
+  bool IsTypingLoc(PyObject* loc);
   py::Object GetBuiltinLoc();  // None while it isn't known
   py::Object GetTypingLoc();
   bool IsTypeshedPyi(PyObject* loc);
   bool IsStdlibModule(PyObject* loc);
   py::Object GetPrimaryLocation(PyObject* loc);
+  py::Object GetPrimaryLocForImportName(PyObject* name);  // None when there is none
 };
 
 // The analysis manager's; a new one that knows nothing while there is no manager.
