@@ -85,7 +85,7 @@ Py_ssize_t NonNestedFindBytes(py::Bytes text_bytes, py::Bytes s_bytes, Py_ssize_
               last);
 }
 
-static std::string_view StripStr(std::string_view utf8) {
+std::string_view StripStr(std::string_view utf8) {
   auto is_space = [&](Py_ssize_t i) {
     return Py_UNICODE_ISSPACE(utf8[i] & 0x80 ? _NonInlineUcs4CharAtUtf8Pos(utf8.data(), i, PY_SSIZE_T_MAX) : utf8[i]);
   };
