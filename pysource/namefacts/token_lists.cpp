@@ -1,31 +1,25 @@
 // Tokens as lists of their texts or ids.
 #include "pysource/codelexer/codelexer.hpp"
 #include "pysource/namefacts/expression_text.hpp"
-#include "pysource/octetstream/octetstream.hpp"
+#include "pysource/namefacts/token_joiner.hpp"
 #include "pysource/textkit/textkit.hpp"
-
-static bool IsWordByte(char c) { return IsAsciiAlpha(c) || IsAsciiDigit(c) || c == '_'; }
 
 py::Object JoinTokens(PyObject* toks) {
   py::Object tokens = py::Object::Take(PySequence_List(toks));
   Py_ssize_t count = PyList_GET_SIZE(tokens.get());
-  CWritableOctetStream out;
-  bool after_word = false;
+  if (count == 1) {  // an error token counts when it is the only one
+    PyObject* token = PyList_GET_ITEM(tokens.get(), 0);
+    if (token == Py_None) py::NoneHasNo("startswith");
+    py::Object utf8 = AsUtf8(token);
+    return py::ViewBytes(utf8.get()).starts_with('#') ? py::MakeBytes("") : utf8;
+  }
+  std::string text;
+  TokenJoiner joiner(text);
   for (Py_ssize_t i = 0; i < count; ++i) {
     PyObject* token = PyList_GET_ITEM(tokens.get(), i);
-    if (token == Py_None && count == 1) py::NoneHasNo("startswith");
-    if (py::Length(token) == 0) continue;
-    py::Object utf8 = AsUtf8(token);
-    std::string_view text = py::ViewBytes(utf8.get());
-    if (text[0] != '#' && (count == 1 || !text.starts_with("<errortoken>"))) {
-      bool is_first = out.Length() == 0;
-      if (after_word && !is_first && IsWordByte(text[0])) out.Write(" ");
-      out.Write(text);
-      if (text[0] == ':' && !is_first) out.Write(" ");
-    }
-    after_word = IsWordByte(text.back());
+    if (py::Length(token)) joiner.Add(py::ViewBytes(AsUtf8(token).get()));
   }
-  return out.ToBytes();
+  return py::MakeBytes(text);
 }
 
 static int NestingStep(Py_UCS4 first) {  // of a token that begins with it
