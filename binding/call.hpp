@@ -36,6 +36,11 @@ inline bool Equal(PyObject* a, PyObject* b) {
   Check(equal);
   return equal;
 }
+inline bool IsInstance(PyObject* o, PyObject* cls) {
+  int is = PyObject_IsInstance(o, cls);
+  Check(is);
+  return is;
+}
 inline Py_ssize_t Length(PyObject* o) {
   Py_ssize_t length = PyObject_Size(o ? o : Py_None);
   if (length < 0) throw Error{};

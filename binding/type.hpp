@@ -73,6 +73,13 @@ void Destroy(PyObject* o) {
   Py_DECREF(t);
 }
 
+// A Python function that keeps an object, as a closure does: F(PyObject* kept, its own parameters...).
+template <auto F>
+Object MakeFunction(const char* name, Args args, PyObject* kept) {
+  static PyMethodDef def = Def<F, Kind::kMethod>(name, args);
+  return Object::Take(PyCFunction_New(&def, kept));
+}
+
 class Module {
  public:
   Module(PyObject* module, const char* name) : module_(module), name_(name) {}

@@ -40,15 +40,22 @@ class CDestroyable : public py::Instance {
   void Init(PyObject* signals);
   void Init(std::initializer_list<const char*> signals = {});
 
-  // The signal operations as this class has them. A Python subclass may override them: for an object of any class use
-  // Emit and the like below.
-  py::Object emit(PyObject* signal_name, py::Rest args);
+  // The signal operations as this class has them; a Python subclass may override them. Native code uses Emit below.
+  py::Object emit(PyObject* signal_name, py::Rest args);  // None when destroyed, else whether a handler stopped it
   void emit_stop_by_name(PyObject* signal_name);
   py::Object connect(PyObject* signal_name, PyObject* proc, py::Rest extra);
   py::Object connect_while_alive(PyObject* signal_name, PyObject* proc, PyObject* alive_obj, py::Rest extra);
   void disconnect(PyObject* record);
   void disconnect_by_func(PyObject* func);
   Py_ssize_t num_catchers(PyObject* signal_name);
+
+  // Of a whole class: the names of its signals, and handlers for every instance of it and its subclasses.
+  static py::Object signals(PyTypeObject* cls);
+  static void add_signal(PyTypeObject* cls, PyObject* signal_name);
+  static py::Object class_connect(PyTypeObject* cls, PyObject* signal_name, PyObject* proc, py::Rest extra);
+  static py::Object class_connect_while_alive(PyTypeObject* cls, PyObject* signal_name, PyObject* proc,
+                                              PyObject* alive_obj, py::Rest extra);
+  static void class_disconnect(PyTypeObject* cls, PyObject* handler);
 
  private:
   py::Object _fSignalCatchers;  // signal name -> list of records; empty once destroyed
