@@ -46,25 +46,20 @@ void BindArguments(const char* function, const Arg* args, size_t count, PyObject
   }
 }
 
-// __init__ is called with a tuple and a dict.
-bool CallWithTuple(PyObject* (*face)(PyObject*, PyObject* const*, Py_ssize_t, PyObject*) noexcept, PyObject* self,
-                   PyObject* tuple, PyObject* dict) {
-  if (!dict || PyDict_GET_SIZE(dict) == 0) {
-    PyObject* result = face(self, reinterpret_cast<PyTupleObject*>(tuple)->ob_item, PyTuple_GET_SIZE(tuple), nullptr);
-    Py_XDECREF(result);
-    return result;
-  }
-  return Guard(false, [&] {
-    std::vector<PyObject*> values(reinterpret_cast<PyTupleObject*>(tuple)->ob_item,
-                                  reinterpret_cast<PyTupleObject*>(tuple)->ob_item + PyTuple_GET_SIZE(tuple));
+// __init__ and __call__ are called with a tuple and a dict.
+PyObject* CallWithTuple(PyObject* (*face)(PyObject*, PyObject* const*, Py_ssize_t, PyObject*) noexcept, PyObject* self,
+                        PyObject* tuple, PyObject* dict) {
+  PyObject** given = reinterpret_cast<PyTupleObject*>(tuple)->ob_item;
+  if (!dict || PyDict_GET_SIZE(dict) == 0) return face(self, given, PyTuple_GET_SIZE(tuple), nullptr);
+  return Guard<PyObject*>(nullptr, [&] {
+    std::vector<PyObject*> values(given, given + PyTuple_GET_SIZE(tuple));
     Object names = Object::Take(PyTuple_New(PyDict_GET_SIZE(dict)));
     PyObject *name, *value;
     for (Py_ssize_t position = 0, i = 0; PyDict_Next(dict, &position, &name, &value); ++i) {
       PyTuple_SET_ITEM(names.get(), i, Py_NewRef(name));
       values.push_back(value);
     }
-    Object::Take(face(self, values.data(), PyTuple_GET_SIZE(tuple), names.get()));
-    return true;
+    return face(self, values.data(), PyTuple_GET_SIZE(tuple), names.get());
   });
 }
 

@@ -116,8 +116,8 @@ class Each {
 
 // What the registration of types uses.
 void RefuseForeignBases(PyTypeObject* type, PyTypeObject* native);
-bool CallWithTuple(PyObject* (*face)(PyObject*, PyObject* const*, Py_ssize_t, PyObject*) noexcept, PyObject* self,
-                   PyObject* tuple, PyObject* dict);
+PyObject* CallWithTuple(PyObject* (*face)(PyObject*, PyObject* const*, Py_ssize_t, PyObject*) noexcept, PyObject* self,
+                        PyObject* tuple, PyObject* dict);
 Object Reduce(PyObject* self, Object members);
 void CheckState(PyObject* self, PyObject* state, size_t members);
 

@@ -188,7 +188,17 @@ class Class {
     using Its = Face<F, Kind::kMethod>;
     Def<F, Kind::kMethod>("__init__", args);
     return Slot(Py_tp_init, static_cast<initproc>([](PyObject* self, PyObject* tuple, PyObject* dict) {
-                  return CallWithTuple(&Its::Call, self, tuple, dict) ? 0 : -1;
+                  PyObject* done = CallWithTuple(&Its::Call, self, tuple, dict);
+                  Py_XDECREF(done);
+                  return done ? 0 : -1;
+                }));
+  }
+  template <auto F>
+  Class& Callable(Args args = {}) {
+    using Its = Face<F, Kind::kMethod>;
+    Def<F, Kind::kMethod>("__call__", args);
+    return Slot(Py_tp_call, static_cast<ternaryfunc>([](PyObject* self, PyObject* tuple, PyObject* dict) {
+                  return CallWithTuple(&Its::Call, self, tuple, dict);
                 }));
   }
 

@@ -53,7 +53,7 @@ class CNonNestedSearch final : public py::Instance {
   py::Object fToFind;
 
   // A text that is neither a str nor bytes holds no match. start and end are bytes, also in a str.
-  void InitWith(PyObject* to_search, PyObject* to_find_bytes, Py_ssize_t start, Py_ssize_t end);
+  void InitWith(PyObject* to_search, py::Bytes to_find_bytes, Py_ssize_t start, Py_ssize_t end);
   Py_ssize_t FindNext();  // -1 when there is no more; the text is let go then
   void Clear();
 };
@@ -68,26 +68,24 @@ py::Object JoinSortedInfoBytes(PyObject* a, PyObject* b);
 
 class CLogger final : public py::Instance {
  public:
-  py::Object fOutputFile;  // anything with a write method that takes a str
-  py::Object fName;        // begins every line
-  bool fUseFormat = false;
+  py::Object fOutputFile;   // anything with a write method that takes a str
+  py::Own<py::Str> fName;   // begins every line
+  bool fUseFormat = false;  // texts are for str.format, not for %
   Py_ssize_t fMaxLevel = 1;
 
   PY_COLLECTED(py::Instance, fOutputFile)
 
   CLogger() = default;
-  explicit CLogger(const char* name, bool use_format = false, Py_ssize_t max_level = 1)
-      : fName(py::ToPython(name)), fUseFormat(use_format), fMaxLevel(max_level) {}
-  void Init(PyObject* name, bool use_format, Py_ssize_t max_level);
-  void SetOutputFile(PyObject* output_file) {
-    fOutputFile = output_file == Py_None ? nullptr : py::Object::Share(output_file);
+  explicit CLogger(const char* name, bool use_format = false, Py_ssize_t max_level = 1) {
+    Init(py::ToPython(name).get(), use_format, max_level);
   }
+  void Init(PyObject* name, bool use_format, Py_ssize_t max_level);
+  void SetOutputFile(PyObject* output_file) { fOutputFile = py::Object::ShareUnlessNone(output_file); }
   void SetMaxLevel(Py_ssize_t max_level) { fMaxLevel = max_level; }
 
-  void Write(PyObject* text, PyObject* args);  // a tuple; one line
-  void _LogAnyLevel(Py_ssize_t level, PyObject* s, PyObject* args);
+  bool Logs(Py_ssize_t level) const { return fOutputFile && level <= fMaxLevel; }
+  void Write(PyObject* text, PyObject* args);  // one line, of whatever level; args is a tuple
 
-  bool Logs(Py_ssize_t level) const { return !fOutputFile.IsNone() && level <= fMaxLevel; }
   // logger.Log1("%s has %d lines", name, count): the text is made only when it is written.
   void Log1(const char* text, const auto&... args) { Log(1, text, args...); }
   void Log2(const char* text, const auto&... args) { Log(2, text, args...); }
@@ -106,12 +104,12 @@ inline bool OutOfTime(double end_time) { return GetNowTime() >= end_time; }
 // ---- logical lines in a list sorted by fFirstLine
 
 // The line that covers lineno, the first of those that begin there; between lines the next one.
-Py_ssize_t IndexForLineno(PyObject* logical_list, Py_ssize_t lineno);
-Py_ssize_t FindIndexOfLogical(PyObject* logical_list, PyObject* logical);  // -1 when it isn't there
+Py_ssize_t IndexForLineno(py::List logical_list, Py_ssize_t lineno);
+Py_ssize_t FindIndexOfLogical(py::List logical_list, PyObject* logical);  // -1 when it isn't there
 
 // ---- small helpers
 
 inline bool LocationsEqual(PyObject* loc1, PyObject* loc2) { return loc1 == loc2; }  // there is one object a location
-void SetUpdate(PyObject* target, PyObject* other);
+void SetUpdate(py::NotNone<py::Set> target, PyObject* other);
 inline uint64_t ULongLongValueForDoubleBits(double f) { return std::bit_cast<uint64_t>(f); }
-inline double DoubleValueForULongLongBits(uint64_t l) { return std::bit_cast<double>(l); }
+inline double DoubleValueForULongLongBits(unsigned long long l) { return std::bit_cast<double>(l); }
