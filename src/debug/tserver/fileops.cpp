@@ -18,7 +18,7 @@ int16_t gUseCanonicalPathnames = 1;
 namespace {
 
 // The C library's older form of stat(), which takes the version of the structure.
-#if defined(__GLIBC__)
+#if defined(OLD_LIBC)
 #if defined(__x86_64__)
 constexpr int kStatVersion = 1;
 extern "C" int old_stat(int version, const char* path, struct stat* result) __asm__("__xstat");
@@ -147,7 +147,7 @@ PyObject* NotText() {
 extern "C" {
 
 int stat_file(const char* path, struct stat* result) {
-#if defined(__GLIBC__)
+#if defined(OLD_LIBC)
   return old_stat(kStatVersion, path, result);
 #else
   return stat(path, result);

@@ -1,13 +1,13 @@
 // Included ahead of every file of the debugger's modules. People debug on systems much older than the one that builds
 // these modules, and the C library of such a system has only the older of the two versions that a few functions exist
-// in. The linker would take the newer one.
+// in. The linker would take the newer one. (Sanitizers know the newer ones only.)
 #pragma once
 
 #if defined(__linux__)
 #include <features.h>
 #endif
 
-#if defined(__GLIBC__)
+#if defined(__GLIBC__) && !defined(__SANITIZE_ADDRESS__)
 #if defined(__x86_64__)
 #define OLD_LIBC(name) __asm__(".symver " #name ", " #name "@GLIBC_2.2.5")
 OLD_LIBC(memcpy);
