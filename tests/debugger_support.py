@@ -164,7 +164,7 @@ def tracebacks():
 
 @check
 def threads_are_read():
-    ident = threading.current_thread().ident
+    ident = ctypes.c_ulong(threading.current_thread().ident).value
     same(native("get_thread_state_thread_id", ctypes.c_ulong, c_void_p)(get_tstate()), ident)
     events = []
 

@@ -1,4 +1,6 @@
-"""The CPython interpreters of this machine, which the debugger's modules must all work in."""
+"""The CPython interpreters of this machine, which the debugger's modules must all work in.
+
+tools/build-debugger-arch names others, of another architecture, and the modules that were built for them."""
 import functools
 import os
 import pathlib
@@ -8,10 +10,13 @@ import sys
 
 BUILD = next((pathlib.Path(folder).parent for folder in sys.path if pathlib.Path(folder, "libvexa.so").exists()),
              pathlib.Path(__file__).parent.parent / "build")
-DEBUGGER = BUILD / "debugger"
+DEBUGGER = pathlib.Path(os.environ.get("DEBUGGER_MODULES", BUILD / "debugger"))
 
 
 def _candidates():
+    if folder := os.environ.get("DEBUGGED_INTERPRETERS"):
+        yield from pathlib.Path(folder).iterdir()
+        return
     pyenv = pathlib.Path(os.environ.get("PYENV_ROOT", pathlib.Path.home() / ".pyenv"))
     yield from sorted(pyenv.glob("versions/*/bin/python"))
     for version in ["2.6", "2.7", *(f"3.{minor}" for minor in range(16))]:

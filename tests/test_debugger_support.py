@@ -14,12 +14,12 @@ def test_support_library(interpreter):
 
 
 def test_modules_load_on_old_systems():
-    """No library but the C library, and nothing in it that is younger than 2007."""
+    """No library but the C library, and nothing in it that is younger than 2006."""
     for module in DEBUGGER.glob("*.so"):
         headers = subprocess.check_output(["readelf", "-d", "--version-info", module], text=True)
         needed = {line.split("[")[1].rstrip("]") for line in headers.splitlines() if "(NEEDED)" in line}
-        versions = {word for word in headers.split() if word.startswith("GLIBC_")}
+        versions = {tuple(map(int, word[6:].split("."))) for word in headers.split() if word.startswith("GLIBC_2")}
         if any("san.so" in library for library in needed):
             pytest.skip("built with sanitizers")
         assert needed == {"libc.so.6"}, module
-        assert versions <= {"GLIBC_2.2.5", "GLIBC_2.3", "GLIBC_2.3.2", "GLIBC_2.3.4", "GLIBC_2.4"}, module
+        assert max(versions) <= (2, 4), module

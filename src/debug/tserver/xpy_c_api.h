@@ -120,13 +120,15 @@ inline bool PythonAtLeast(int major, int minor) {
 }
 
 // References are counted in memory where the running build allows it, so that an event costs no call for them. From
-// 3.12 on the count has 32 bits and a negative one marks an object that is never freed.
+// 3.12 on the count has 32 bits, and a very high one marks an object that is never freed.
+constexpr uint32_t kImmortal = sizeof(void*) == 8 ? 1u << 31 : 5u << 28;
+
 inline void IncRef(PyObject* o) {
   if (!py.can_update_refcount_directly) {
     py.Py_IncRef(o);
   } else if (py.refcnt_is_32bit) {
     auto& count = FieldAt<uint32_t>(o, py.pyobject_offsets.refcnt);
-    if (int32_t(count) >= 0) ++count;
+    if (count < kImmortal) ++count;
   } else {
     ++FieldAt<Py_ssize_t>(o, py.pyobject_offsets.refcnt);
   }
@@ -136,7 +138,7 @@ inline void DecRef(PyObject* o) {
   if (py.can_update_refcount_directly) {
     if (py.refcnt_is_32bit) {
       auto& count = FieldAt<uint32_t>(o, py.pyobject_offsets.refcnt);
-      if (int32_t(count) < 0) return;
+      if (count >= kImmortal) return;
       if (count > 1) {
         --count;
         return;
