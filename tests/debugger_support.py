@@ -41,7 +41,10 @@ get_tstate.restype = c_void_p
 
 
 @check
-def binding_can_be_refused():
+def binding_is_logged_and_can_be_refused():
+    same(native("XPy_SetDPrintfFile", c_int, py_object, c_int, c_void_p)(sys.stdout, -1, None), 0)  # not bound yet
+    log_file = tempfile.TemporaryFile()
+    native("XPy_SetDPrintfNativeFile", c_int, c_int, c_void_p)(log_file.fileno(), None)
     same(library.XPy_DbgSetFailOnImport(1), 0)
     try:
         library.XPy_Initialize()
@@ -52,6 +55,12 @@ def binding_can_be_refused():
     same(library.XPy_DbgSetFailOnImport(0), 1)
     same(library.XPy_Initialize(), 0)
     same((library.XPy_GetMajorVersion(), library.XPy_GetMinorVersion()), VERSION)
+    log_file.seek(0)
+    written = log_file.read()
+    assert written.endswith(b"XPy_InitializeGlobalData() succeeded\n"), written
+    assert text("major_version = %d" % VERSION[0]) in written, written
+    library.XPy_SetDPrintfNativeFile(-1, None)
+    log_file.close()
 
 
 @check
@@ -65,6 +74,13 @@ def references_are_counted():
     same(sys.getrefcount(thing), before + 1)
     decref(id(thing))
     same(sys.getrefcount(thing), before)
+    if hasattr(sys, "gettotalrefcount"):
+        total = sys.gettotalrefcount()
+        for _ in range(100):
+            incref(id(thing))
+        assert sys.gettotalrefcount() - total > 90
+        for _ in range(100):
+            decref(id(thing))
     address = id(thing)
     incref(address)
     del thing

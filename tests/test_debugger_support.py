@@ -23,3 +23,11 @@ def test_modules_load_on_old_systems():
             pytest.skip("built with sanitizers")
         assert needed == {"libc.so.6"}, module
         assert max(versions) <= (2, 4), module
+
+
+def test_modules_show_only_their_entry_points():
+    """Whatever else they showed could be taken for the program's own functions, or the other way round."""
+    entry_points = ("PyInit_", "init", "XPy", "FindFieldOffsetMissingOk", "CreateFDArray", "GetFileBufferCount")
+    for module in set(DEBUGGER.glob("*.so")) - {DEBUGGER / "support_in_sight.so"}:
+        shown = subprocess.check_output(["nm", "-D", "--defined-only", "--format=just-symbols", module], text=True)
+        assert [name for name in shown.split() if not name.startswith(entry_points)] == [], module

@@ -67,7 +67,7 @@ PyModuleDef* XPy_CreatePy3ModuleDef(XPyModuleDef* def) {
 }
 
 PyObject* XPy_InitModule(const char* name, PyMethodDef* methods) {
-  if (XPy_Initialize() != 0) return nullptr;
+  if (!py.initialized && XPy_Initialize() != 0) return nullptr;
   if (py.major_version == 2) return py.Py_InitModule(name, methods, nullptr, nullptr, py.api_version);
   XPyModuleDef def{.m_name = name, .m_size = -1, .m_methods = methods};
   PyModuleDef* py3_def = XPy_CreatePy3ModuleDef(&def);
@@ -75,7 +75,8 @@ PyObject* XPy_InitModule(const char* name, PyMethodDef* methods) {
 }
 
 PyObject* XPyModuleDef_Init(XPyModuleDef* def) {
-  if (XPy_Initialize() != 0 || !py.PyModuleDef_Init) return nullptr;
+  if (!py.initialized && XPy_Initialize() != 0) return nullptr;
+  if (!py.PyModuleDef_Init) return nullptr;
   PyModuleDef* py3_def = XPy_CreatePy3ModuleDef(def);
   return py3_def ? py.PyModuleDef_Init(py3_def) : nullptr;
 }
