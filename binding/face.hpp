@@ -98,11 +98,15 @@ struct Face {
   static PyObject* Call(PyObject* self, PyObject* const* in, Py_ssize_t given, PyObject* names) noexcept {
     return Guard<PyObject*>(nullptr, [&] {
       PyObject *sorted[count + 1], *rest = nullptr, *keywords = nullptr;
-      PyObject* const* bound = in;  // the usual call: all given by position
+      PyObject* const* bound = in;
       if (size_t(given) != count || names || has_rest || has_keywords) {
-        BindArguments(name, args.data(), count, in, given, names, sorted, has_rest ? &rest : nullptr,
-                      has_keywords ? &keywords : nullptr);
         bound = sorted;
+        bool by_position = size_t(given) < count && !names && !has_rest && !has_keywords && args[given].fallback;
+        if (by_position) [[likely]] {  // the last ones left out
+          for (size_t i = 0; i < count; ++i) sorted[i] = i < size_t(given) ? in[i] : args[i].fallback;
+        } else
+          BindArguments(name, args.data(), count, in, given, names, sorted, has_rest ? &rest : nullptr,
+                        has_keywords ? &keywords : nullptr);
       }
       return Invoke(self, bound, Object::Adopt(rest), Object::Adopt(keywords));
     });

@@ -13,8 +13,11 @@ class _CRecencyMapItem final : public py::Instance {
   py::Ref<_CRecencyMapItem> prev;  // used more recently
 
   _CRecencyMapItem() = default;
-  _CRecencyMapItem(PyObject* key, PyObject* val) : key(py::Object::Share(key)), val(py::Object::Share(val)) {}
+  _CRecencyMapItem(PyObject* key, PyObject* val) { Init(key, val); }
+  _CRecencyMapItem(const _CRecencyMapItem&) = delete;
+  _CRecencyMapItem& operator=(const _CRecencyMapItem&) = delete;
   ~_CRecencyMapItem() override;
+  void Init(PyObject* a_key, PyObject* value);
 };
 
 // Items are invisible to the cycle collector: a value that refers back to its map must be ended by Clear().
@@ -25,9 +28,13 @@ class CRecencyMap final : public py::Instance {
   Py_ssize_t _fMaxLength;  // 0 or less: no limit
 
   explicit CRecencyMap(Py_ssize_t max_length = -1) : _fMaxLength(max_length), _fDict(py::MakeDict()) {}
-  ~CRecencyMap() override;
-
-  PY_COLLECTED(py::Instance, _fDict, _fFirst, _fLast)
+  CRecencyMap(const CRecencyMap&) = delete;
+  CRecencyMap& operator=(const CRecencyMap&) = delete;
+  ~CRecencyMap() override { Clear(); }
+  int VisitReferences(visitproc visit, void* arg) override {
+    return py::VisitEach(visit, arg, _fDict, _fFirst, _fLast);
+  }
+  void DropReferences() override { Clear(); }
 
   // The value of a key; where there is none, the default, which native code may leave empty.
   py::Object get(PyObject* key, PyObject* default_value = nullptr, bool move_to_first = true);
@@ -43,11 +50,14 @@ class CRecencyMap final : public py::Instance {
   py::Object items() const;
 
  private:
+  py::Ref<_CRecencyMapItem> _Take(PyObject* key);
+  py::Ref<_CRecencyMapItem> _TakeLast();
   void _Unlink(_CRecencyMapItem* item);
-  void _MoveToFirst(_CRecencyMapItem* item, bool is_new);
-  void _MoveToLast(_CRecencyMapItem* item, bool is_new);
+  void _LinkFirst(_CRecencyMapItem* item);
+  void _LinkLast(_CRecencyMapItem* item);
+  void _MoveToFirst(_CRecencyMapItem* item);
 
-  py::Object _fDict;
+  py::Object _fDict;  // key -> item
 };
 
 class _CRecencyMapIter final : public py::Instance {
