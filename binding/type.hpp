@@ -106,7 +106,10 @@ class Module {
   }
   void Entry(const char* name, Variable& variable) { AddEntry(name, &variable, "PyObject *"); }
   void Entry(const char* name, int& variable) { AddEntry(name, &variable, "int"); }
-  void Entry(const char* name, Py_ssize_t& variable) { AddEntry(name, &variable, "Py_ssize_t"); }
+  void Entry(const char* name, const Py_ssize_t& variable) {
+    AddEntry(name, const_cast<Py_ssize_t*>(&variable), "Py_ssize_t");
+  }
+  void Entry(const char* name, const char& variable) { AddEntry(name, const_cast<char*>(&variable), "char"); }
 
  private:
   void AddFunction(PyMethodDef def);

@@ -3,6 +3,7 @@
 
 #include "binding/binding.hpp"
 
+void RegisterConstants(py::Module& m);
 void RegisterScopeNames(py::Module& m);
 void RegisterScopes(py::Module& m);
 void RegisterFullyScopedNames(py::Module& m);
@@ -11,9 +12,9 @@ void RegisterRecords(py::Module& m);
 void RegisterResolvedInfos(py::Module& m);
 void RegisterExpressionText(py::Module& m);
 
-// The single instances (packedops, exprops, builtintypenames), made when all constants stand.
-void MakeRecordSingletons(py::Module& m);
-
-// The constants, and the table for compiled code outside the library.
-void RegisterConstants(py::Module& m);
+// The table for compiled code outside the library, whose order is fixed.
 void RegisterExports(py::Module& m);
+
+// The single instances, made when all constants stand.
+void MakeScopeSingletons(py::Module& m);
+void MakeRecordSingletons(py::Module& m);

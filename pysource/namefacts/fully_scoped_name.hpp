@@ -17,14 +17,15 @@ class CFullyScopedName : public py::Instance {
   // Takes off parentheses around the whole and the prefix records in front of a packed record, which name the location
   // and scope it is meant in.
   virtual py::Ref<CFullyScopedName> UnwrapAndPopPrefixes();
-  virtual py::Object GetOneTermParts();  // the leading atom and its trailers, or None
+  virtual py::Own<py::List> GetOneTermParts();  // the leading atom and its trailers, or None
   virtual bool IsOneTerm();
   virtual py::Ref<CScope> GetAsScope();                             // that the expression names as a child, or empty
   virtual bool IsSubscriptedName(bool require_subscripts = false);  // x or x[int]
   virtual bool IsSubscriptedDottedName(bool require_subscripts = false, bool require_attr = false);  // x.y[0].z
 
   Py_hash_t Hash();
-  bool operator==(const CFullyScopedName& other) const;
+  py::Object Compare(PyObject* other, int operation) const;
+  py::Object Repr() const;
 
   template <class T>
   struct FromPython : py::Instance::FromPython<T> {
@@ -32,7 +33,7 @@ class CFullyScopedName : public py::Instance {
     PY_OVERRIDES(py::Ref<CFullyScopedName>, ReplaceTypeHint, (bool type_hint), (type_hint))
     PY_OVERRIDES(py::Ref<CFullyScopedName>, ReplaceName, (py::Str name), (name))
     PY_OVERRIDES(py::Ref<CFullyScopedName>, UnwrapAndPopPrefixes, (), ())
-    PY_OVERRIDES(py::Object, GetOneTermParts, (), ())
+    PY_OVERRIDES(py::Own<py::List>, GetOneTermParts, (), ())
     PY_OVERRIDES(bool, IsOneTerm, (), ())
     PY_OVERRIDES(py::Ref<CScope>, GetAsScope, (), ())
     PY_OVERRIDES(bool, IsSubscriptedName, (bool require_subscripts), (require_subscripts))
@@ -40,8 +41,7 @@ class CFullyScopedName : public py::Instance {
                  (require_subscripts, require_attr))
   };
 
- private:
-  Py_hash_t _cached_hash_value = -1;
+  py::CachedHash _cached_hash_value;
 };
 
 // Texts are str or UTF-8 bytes.

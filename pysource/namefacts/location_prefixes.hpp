@@ -5,7 +5,6 @@
 #pragma once
 
 #include <string_view>
-#include <vector>
 
 #include "binding/binding.hpp"
 
@@ -13,13 +12,16 @@ py::Object EncodeUrl(PyObject* u);        // bytes without blanks, ":" and ";"; 
 py::Object DecodeUrl(PyObject* encoded);  // bytes
 
 // Puts the place in front of a record (bytes) or an expression (str). None for either leaves it out.
-py::Object PrefixWithLocationAndScope(PyObject* info_bytes, PyObject* loc, PyObject* scope_name);
-py::Object PrefixExprWithLocationAndScope(PyObject* expr, PyObject* loc, PyObject* scope_name,
+py::Object PrefixWithLocationAndScope(py::Bytes info_bytes, PyObject* loc, PyObject* scope_name);
+py::Object PrefixExprWithLocationAndScope(PyObject* expr, PyObject* loc, py::Str scope_name,
                                           bool wrap_in_parens = true);
 
-// Takes the leading prefix records off: where the next one ends, blank included; 0 when text begins with none.
-Py_ssize_t FindEndOfPrefix(std::string_view text);
-py::Object PopLeadingPrefixes(PyObject* ibytes);  // tuple (list of prefix records or None, the rest)
+// Takes the next leading prefix record off a text and gives it without the blank behind it; empty when there is none.
+// Besides location and scope that can be a condition, or the mark of the builtins or the typing module.
+std::string_view TakePrefixRecord(std::string_view& text);
+py::Object PopLeadingPrefixes(py::Bytes ibytes);  // tuple (list of prefix records or None, the rest)
 
 // Reads them: tuple (location or None, scope name or None, the rest).
 py::Object FindExplicitLocationAndScope(PyObject* expr, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);
+
+py::Object CreateFromUrl(std::string_view encoded_url);  // the location

@@ -2,6 +2,8 @@
 // inference engine.
 #pragma once
 
+#include "pysource/namefacts/constants.hpp"
+#include "pysource/namefacts/disk_files.hpp"
 #include "pysource/namefacts/expression_text.hpp"
 #include "pysource/namefacts/fully_scoped_name.hpp"
 #include "pysource/namefacts/location_prefixes.hpp"

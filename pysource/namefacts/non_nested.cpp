@@ -110,7 +110,8 @@ py::Object CreateSinglePart(std::string_view part, bool as_str, bool strip) {
 
 py::Object NonNestedSplit(PyObject* text, PyObject* sep, Py_ssize_t start, Py_ssize_t end, bool strip) {
   py::Object sep_bytes = AsUtf8(sep);
-  if (py::Length(sep_bytes.OrNone()) != 1) py::Raise(PyExc_ValueError, "sep must be a single ascii char with ord() < 128");
+  if (py::Length(sep_bytes.OrNone()) != 1)
+    py::Raise(PyExc_ValueError, "sep must be a single ascii char with ord() < 128");
   char separator = py::ViewBytes(sep_bytes.get())[0];
 
   bool as_str = PyUnicode_Check(text);

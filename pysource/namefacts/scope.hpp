@@ -2,6 +2,7 @@
 // scopes are compared by identity; nothing else keeps them.
 #pragma once
 
+#include "pysource/namefacts/constants.hpp"
 #include "pysource/namefacts/scope_names.hpp"
 
 class CFullyScopedName;
@@ -12,11 +13,11 @@ class CScope final : public py::Instance {
 
   PyObject* weak_references = nullptr;
   py::Object loc;
-  py::Object name;                 // a normalized scope name
+  py::Object name = py::Object::Share(kModuleScopeName.get());  // a normalized scope name
   py::Object _unspecialized_name;  // these three are filled when first asked for. The very name when it has no
   py::Ref<CScope> _fParent;        // subscripts: IsSpecialized compares the objects
   py::Ref<CScope> _fUnspecialized;
-  Py_hash_t _cached_hash_value = -1;
+  py::CachedHash _cached_hash_value;
   bool fStableLoc = false;       // the location can't change while the IDE runs
   bool fPrimaryScanned = false;  // the scope's own scan has stored its records
 
@@ -56,6 +57,29 @@ class CScope final : public py::Instance {
   py::Ref<CScope> UnspecializedLeaf();
 
   Py_hash_t Hash();
+  py::Object Compare(PyObject* other, int operation);
+  py::Object Repr() const;
+};
+
+// Keeps the one object for each location and name, without keeping it alive.
+class _CScopeCache final : public py::Instance {
+ public:
+  py::Object _fScopeDict = py::MakeDict();    // (location, scope name) -> weak reference
+  py::Object _fWeakRefDict = py::MakeDict();  // and back
+
+  PY_COLLECTED(py::Instance, _fScopeDict, _fWeakRefDict, _fRefCallback)
+
+  // parent and unspecialized are scopes or None.
+  py::Ref<CScope> Get(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name = Py_None,
+                      PyObject* parent = Py_None, PyObject* unspecialized = Py_None);
+  py::Ref<CScope> GetNormalized(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name = Py_None,
+                                PyObject* parent = Py_None, PyObject* unspecialized = Py_None);
+  void _Remove(PyObject* ref, PyObject* key);
+  void _CB_RefDealloc(PyObject* ref) { _Remove(ref, Py_None); }
+  void ReclassifyStableLocs();
+
+ private:
+  py::Object _fRefCallback;
 };
 
 // The scope of a name; Scope normalizes it first. What the caller knows of the scope already is used when it is new.
@@ -65,6 +89,11 @@ py::Ref<CScope> NormalizedScope(PyObject* loc, PyObject* scope_name, PyObject* u
                                 CScope* parent = nullptr, CScope* unspecialized = nullptr);
 py::Ref<CScope> GlobalScope(PyObject* loc);    // the module's top level
 py::Ref<CScope> WildcardScope(PyObject* loc);  // stands for every scope of the file
+
+// Whether a location lies in the builtins, the standard library or typeshed. Scopes remember the answer until they are
+// classified anew.
+bool _ClassifyStableLoc(PyObject* loc);
+void ReclassifyStableLocs();
 inline void MarkPrimaryScanned(CScope* scope) {
   if (scope) scope->fPrimaryScanned = true;
 }

@@ -21,6 +21,7 @@ py::Object ParentScopeName(PyObject* scope_name);          // None for the modul
 py::Object LeafScopeName(PyObject* scope_name);            // the last part
 py::Object ParentAndLeafScopeNames(PyObject* scope_name);  // tuple of the two
 py::Object JoinTwoScopeNames(PyObject* first, PyObject* second);
+py::Object JoinScopeNames(py::Rest names);
 py::Object EnsureScopeNameIndicies(PyObject* scope_name);  // normalized; the very argument when it was
 bool LeafScopeNameHasIndex(PyObject* scope_name);
 
@@ -32,19 +33,18 @@ inline std::string_view LeafOfScopeName(std::string_view scope_name) {
 
 // ---- suffixes of the last part
 struct ScopeNameSuffixes {
-  py::Object name;  // the whole name without them; a final ":" stays
-  Py_ssize_t index = 0;
+  py::Object name;        // the whole name without them; a final ":" stays
+  py::Object index;       // an int
   py::Object subscripts;  // with brackets; empty when there are none
 };
 ScopeNameSuffixes SplitSuffixes(PyObject* scope_name);
 py::Object SplitScopeNameFromSuffixes(PyObject* scope_name);                                  // the same as a tuple
 py::Object AppendScopeSuffixes(PyObject* scope_name, PyObject* index, PyObject* subscripts);  // its inverse
-py::Object AppendScopeSuffixes(PyObject* scope_name, Py_ssize_t index, PyObject* subscripts);
 py::Object AppendScopeIndex(PyObject* scope_name, PyObject* index);
 py::Object AppendScopeSubscripts(PyObject* scope_name, PyObject* subscripts);
 bool LeafScopeNameHasSubscripts(PyObject* scope_name);
 py::Object StripSubscriptsFromLeafScopeName(PyObject* scope_name);
-Py_ssize_t FindEndOfPossibleIndexSuffix(PyObject* maybe_scope, Py_ssize_t pos, Py_ssize_t end_pos);  // -1: none there
+Py_ssize_t FindEndOfPossibleIndexSuffix(py::Str maybe_scope, Py_ssize_t pos, Py_ssize_t end_pos);  // -1: none there
 
 // ---- suffixes of all parts. With validate, text that isn't a scope name comes back as it is.
 py::Object RemoveAllScopeSuffixes(PyObject* scope_name, bool validate = false);
@@ -60,15 +60,18 @@ py::Object GetClassForInstanceName(PyObject* inst_name);
 // ---- specialization: the subscripts of a class carried over to a member. The very argument when the names don't fit.
 py::Object SpecializeScopeName(PyObject* scope_name, PyObject* specialized_scope);
 py::Object SpecializeInfoBytes(PyObject* ibytes, PyObject* specialized_scope);
+// How many bytes of a name the specialized one stands for, whose subscripts it lacks; -1 when they don't fit.
+Py_ssize_t FindSpecializedLength(std::string_view unspecialized, std::string_view specialized);
 
 // ---- tests of names
 inline bool IsTopLevelModuleScope(std::string_view scope_name) { return scope_name.empty(); }
 bool IsPrivateName(PyObject* name);                                // __x, but not __x__
 bool IsSemiPrivateName(PyObject* name, Py_ssize_t start_pos = 0);  // _x
+bool IsSingleScopeName(std::string_view text);
 bool IsSingleScopeName(PyObject* s);                               // one part with index and subscripts, no ":"
 bool IsSingleNameWithSuffixes(PyObject* b, Py_ssize_t start_pos);  // the same with ":", from a byte position on
 bool IsSingleNameWithSuffixes(std::string_view text);
-bool ScopeNameMatches(PyObject* maybe, PyObject* scope_name);  // maybe may have one more index at its end
+bool ScopeNameMatches(py::Str maybe, py::Str scope_name);  // maybe may have one more index at its end
 bool _IsSingleName(const char* utf8_ptr, Py_ssize_t start_pos, Py_ssize_t end_pos);  // the bytes are exactly one name
 
 // ---- pseudo names, and matching. There is one instance, scopenameops.

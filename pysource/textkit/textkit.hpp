@@ -42,6 +42,7 @@ struct Utf8Part {
   Utf8Part(const py::Object& s) : Utf8Part(s.get()) {}
 };
 py::Object Utf8Concat(std::initializer_list<Utf8Part> parts);
+py::Object StrConcat(std::initializer_list<Utf8Part> parts);  // the same as a str
 
 inline py::Object Utf8Concat5(PyObject* s0, PyObject* s1, PyObject* s2, PyObject* s3, PyObject* s4) {
   return Utf8Concat({s0, s1, s2, s3, s4});

@@ -1,0 +1,108 @@
+#include "pysource/namefacts/faces.hpp"
+#include "pysource/namefacts/scope.hpp"
+#include "pysource/placestash/placestash.hpp"
+#include "pysource/textkit/textkit.hpp"
+
+static bool IsWholeFile(std::string_view scope_name) {
+  return scope_name.empty() || scope_name == kWildcardScope || scope_name == kPackageDirScope;
+}
+
+static void CheckIsNormalized(PyObject* scope_name, PyObject* unspecialized_name) {
+  std::string_view name = py::ViewStr(scope_name);
+  if (name.find('|') == name.npos && !IsWholeFile(name))
+    py::Raise(PyExc_AssertionError, "scope name missing indices: %R", scope_name);
+  if (unspecialized_name == Py_None || IsWholeFile(py::ViewStr(unspecialized_name))) return;
+  if (!py::Equal(unspecialized_name, EnsureScopeNameIndicies(unspecialized_name).get()))
+    py::Raise(PyExc_AssertionError, "unspecialized scope name missing indices: %R", unspecialized_name);
+}
+
+py::Ref<CScope> _CScopeCache::Get(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name, PyObject* parent,
+                                  PyObject* unspecialized) {
+  if (py::Length(scope_name) == 0 || IsWholeFile(GetUtf8PtrAndSize(scope_name)))
+    return GetNormalized(loc, scope_name, unspecialized_name, parent, unspecialized);
+  return GetNormalized(loc, EnsureScopeNameIndicies(scope_name).get(), unspecialized_name, parent, unspecialized);
+}
+
+py::Ref<CScope> _CScopeCache::GetNormalized(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name,
+                                            PyObject* parent, PyObject* unspecialized) {
+  if (py::gAssertions) CheckIsNormalized(scope_name, unspecialized_name);
+  py::Object key = py::Object::Take(PyTuple_Pack(2, loc, scope_name));
+  if (py::Object ref = py::Lookup(_fScopeDict.get(), key.get())) {
+    PyObject* alive;
+    py::Check(PyWeakref_GetRef(ref.get(), &alive));
+    if (alive) return py::Ref<CScope>(py::Object::Adopt(alive));
+    _Remove(ref.get(), key.get());
+  }
+
+  auto scope = py::New<CScope>();
+  scope->_Init(loc, scope_name, unspecialized_name, py::Convert<CScope*>::From(parent, nullptr),
+               py::Convert<CScope*>::From(unspecialized, nullptr));
+  scope->_cached_hash_value([&] { return py::Hash(key.get()); });
+  if (!_fRefCallback) _fRefCallback = py::GetAttr(self(), py::Name<"_CB_RefDealloc">());
+  py::Object ref = py::Object::Take(PyWeakref_NewRef(scope.get(), _fRefCallback.get()));
+  py::SetItem(_fScopeDict.get(), key.get(), ref.get());
+  py::SetItem(_fWeakRefDict.get(), ref.get(), key.get());
+  return scope;
+}
+
+// Called by the interpreter when a scope goes, in the middle of whatever released it. The key is found through the
+// reference: the entry may belong to a newer scope already.
+void _CScopeCache::_Remove(PyObject* ref, PyObject* key) {
+  py::Object own_key = py::Object::ShareUnlessNone(key);
+  if (ref != Py_None) {
+    PyObject* registered;
+    py::Check(PyDict_Pop(_fWeakRefDict.get(), ref, &registered));
+    py::Object popped = py::Object::Adopt(registered);
+    if (!own_key) own_key = popped;
+  }
+  if (own_key) py::Check(PyDict_Pop(_fScopeDict.get(), own_key.get(), nullptr));
+}
+
+void _CScopeCache::ReclassifyStableLocs() {
+  py::Object refs = py::Object::Take(PyDict_Values(_fScopeDict.get()));  // a copy: scopes come and go meanwhile
+  for (py::Object ref : py::Each(refs.get())) {
+    PyObject* alive;
+    py::Check(PyWeakref_GetRef(ref.get(), &alive));
+    if (!alive) continue;
+    py::Ref<CScope> scope(py::Object::Adopt(alive));
+    scope->fStableLoc = _ClassifyStableLoc(scope->loc.OrNone());
+    scope->fPrimaryScanned = false;
+  }
+}
+
+// ---- the process's cache
+
+static py::Variable gScopeCache;
+static _CScopeCache& ScopeCache() { return *py::Native<_CScopeCache>(gScopeCache.get()); }
+
+void MakeScopeSingletons(py::Module& m) {
+  gScopeCache = py::New<_CScopeCache>();
+  m.Add("scopenameops", scopenameops = py::New<_CScopeNameOps>());
+}
+
+static PyObject* OrNone(CScope* scope) { return scope ? scope->self() : Py_None; }
+
+py::Ref<CScope> Scope(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name, CScope* parent,
+                      CScope* unspecialized) {
+  py::Assert(scope_name != Py_None);
+  return ScopeCache().Get(loc, scope_name, unspecialized_name, OrNone(parent), OrNone(unspecialized));
+}
+py::Ref<CScope> NormalizedScope(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name, CScope* parent,
+                                CScope* unspecialized) {
+  return ScopeCache().GetNormalized(loc, scope_name, unspecialized_name, OrNone(parent), OrNone(unspecialized));
+}
+py::Ref<CScope> GlobalScope(PyObject* loc) { return ScopeCache().GetNormalized(loc, kModuleScopeName.get()); }
+py::Ref<CScope> WildcardScope(PyObject* loc) { return ScopeCache().GetNormalized(loc, kWildcardScope.get()); }
+void ReclassifyStableLocs() { ScopeCache().ReclassifyStableLocs(); }
+
+bool _ClassifyStableLoc(PyObject* loc) {
+  // The location cache makes scopes while it answers: those count as not stable, which only costs tracking them.
+  static bool is_classifying = false;
+  if (loc == Py_None || is_classifying) return false;
+  struct Guard {
+    Guard() { is_classifying = true; }
+    ~Guard() { is_classifying = false; }
+  } guard;
+  auto stash = GetLocCache();
+  return !stash.IsNone() && (stash->IsBuiltinLoc(loc) || stash->IsTypeshedPyi(loc) || stash->IsStdlibModule(loc));
+}
