@@ -1,6 +1,5 @@
 #include "dbgcommon.h"
 
-#include <dlfcn.h>
 #include <string.h>
 
 #include "owned.h"
@@ -272,13 +271,7 @@ int get_generator_suspended(PyObject* obj) {
 
 // Calls, conversions and look-ups.
 
-void* lookup_python_function(const char* name) {
-  void* handle = dlopen(nullptr, RTLD_LAZY | RTLD_GLOBAL);
-  if (!handle) return nullptr;
-  void* function = dlsym(handle, name);
-  dlclose(handle);
-  return function;
-}
+void* lookup_python_function(const char* name) { return XPy_LookupPythonFunction(name); }
 
 PyObject* do_one_arg_call(PyObject* callable, PyObject* a) { return Call(callable, &a, 1); }
 

@@ -61,7 +61,7 @@ PyObject* Backup_PyFrame_GetGenerator(PyFrameObject*) { return nullptr; }
 int Backup__Py_IsFinalizing() { return 0; }
 
 void Backup_PyThreadState_SetCurrent(PyThreadState* tstate) {
-  if (!PythonAtLeast(3, 11)) py._PyThreadState_Init(tstate);
+  if (!PythonAtLeast(3, 11) && py._PyThreadState_Init) py._PyThreadState_Init(tstate);
 }
 
 const char* Backup_PyUnicode_AsString(PyObject* text) {
