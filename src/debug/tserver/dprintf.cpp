@@ -354,6 +354,7 @@ const char* get_dprintf_repr_str1(tDPData* dp, PyObject* obj) {
 }
 
 const char* get_dprintf_repr_str2(tDPData* dp, PyObject* obj) {
+  if (!dp) dp = GlobalData();
   if (!dp->_repr_str2) return "<error generating repr: no buffer available>";
   fill_str_with_repr(&dp->shared_single_dp_data, dp->_repr_str2, obj);
   return dp->_repr_str2;
