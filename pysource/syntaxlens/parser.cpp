@@ -156,6 +156,12 @@ bool CPGenParserImpl::FeedTokens(const TokenRun& toks, bool in_async_def) {
       add_each({dot, dot, dot});
       continue;
     }
+    if (number == kTokenId_NUMBER && view.back() == '.' && view.find_first_not_of("0123456789_") < view.size() - 1) {
+      // In "1.5.real" the tokenizer takes both dots for the number's.
+      add(number, py::MakeStr(view.substr(0, view.size() - 1)).get());
+      text = py::Name<".">();
+      number = kTokenId_DOT;
+    }
     add(number, text);
     last = number;
   }
