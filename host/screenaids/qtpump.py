@@ -1,4 +1,6 @@
 """Qt's main loop."""
+import threading
+
 from PyQt6 import QtCore
 
 
@@ -19,13 +21,15 @@ _gPump = None
 
 
 def OnMainThread():
-    """Whether this is the thread of the application; without an application none is."""
-    app = QtCore.QCoreApplication.instance()
-    return app is not None and QtCore.QThread.currentThread() == app.thread()
+    return threading.current_thread() is threading.main_thread()
 
 
 def RunLaterOnMainThread(function):
+    """Calls it from the main loop. A process that has no application has no loop either: there it runs at once."""
     global _gPump
+    app = QtCore.QCoreApplication.instance()
+    if app is None:
+        return function()
     if _gPump is None:
-        _gPump = _CPump(QtCore.QCoreApplication.instance().thread())
+        _gPump = _CPump(app.thread())
     _gPump.fCall.emit(function)
