@@ -62,6 +62,7 @@ py::Ref<CStmtSpan> _CStmtSpanBuilder::Build(const LineData& data, const TokenLis
   line->_Init(data.indent, data.start_line, data.line_count, fToks, fTokTypes, fPositions, data.spaces_in_indent,
               data.tabs_in_indent, data.incomplete, data.line_text, ltype, embedded, data.end_position, data.first_col,
               local_scope);
+  if (!embedded) LeaveToReferenceCount(line);
   return line;
 }
 
@@ -74,14 +75,11 @@ void _CStmtSpanBuilder::_PrepForListChanges() {
   copy(fPositions, fOrigPositions);
 }
 
-void _CStmtSpanBuilder::_AddToExpLogicals(PyObject* exp_logicals) {
-  if (exp_logicals == Py_None) return;
+void _CStmtSpanBuilder::_AddToExpLogicals(const Lines& lines) {
   if (!_fExpLogicals) _fExpLogicals = py::MakeList();
-  Items lines(exp_logicals);
-  for (Py_ssize_t i = 0; i < lines.size(); ++i) {
-    auto& line = py::Convert<CStmtSpan&>::From(lines[i], "exp_logicals");
-    py::Append(_fExpLogicals.get(), line.self());
-    py::Check(PyList_Extend(_fExpLogicals.get(), line.GetExpLogicals().get()));
+  for (const py::Ref<CStmtSpan>& line : lines) {
+    py::Append(_fExpLogicals.get(), line.get());
+    if (line->_fEmbeddedExpInfo) py::Check(PyList_Extend(_fExpLogicals.get(), line->GetExpLogicals().get()));
   }
 }
 
@@ -99,23 +97,28 @@ std::vector<_CStmtSpanBuilder::JoinedFstring> _CStmtSpanBuilder::JoinFstrings() 
   if (start_i == count) return {};
 
   std::vector<JoinedFstring> joined;
-  TokenLists result;
+  std::vector<TokenEntry> result;
+  result.reserve(count);
+  auto keep = [&](Py_ssize_t i) {
+    result.push_back({py::Object::Share(toks[i]), py::Object::Share(ttypes[i]), py::Object::Share(positions[i])});
+  };
   for (Py_ssize_t i = 0; i < count; start_i = find_start(i)) {
-    for (; i < start_i; ++i) result.Append(toks[i], ttypes[i], positions[i]);
+    for (; i < start_i; ++i) keep(i);
     if (i == count) break;
     Py_ssize_t end_i = _FindFstringEnd(fTokTypes.get(), i);
     bool is_open = end_i == -1;
     if (is_open) end_i = count;
-    joined.push_back({PyList_GET_SIZE(result.toks.get()), _FindFstringFields(i + 1, end_i)});
+    joined.push_back({Py_ssize_t(result.size()), _FindFstringFields(i + 1, end_i)});
     std::string text(is_open ? kErrorTokenPrefixText : "");
     text += Rows().Text(TokenStart(i), is_open ? Rows().end() : TokenEnd(end_i));
     py::Object ttype = py::ToPython(int(is_open ? kTokenId_ERRORTOKEN : kTokenId_STRING));
-    result.Append(MakeTokenStr(text).get(), ttype.get(), positions[i]);
+    result.push_back({MakeTokenStr(text), ttype, py::Object::Share(positions[i])});
     i = is_open ? count : end_i + 1;
   }
-  fToks = result.toks;
-  fTokTypes = result.ttypes;
-  fPositions = result.positions;
+  TokenLists lists = MakeTokenLists(std::move(result));
+  fToks = lists.toks;
+  fTokTypes = lists.ttypes;
+  fPositions = lists.positions;
   return joined;
 }
 
@@ -124,12 +127,6 @@ std::vector<_CStmtSpanBuilder::JoinedFstring> _CStmtSpanBuilder::JoinFstrings() 
 void _CStmtSpanBuilder::_FindAllExpLogicals() {
   std::vector<JoinedFstring> joined = JoinFstrings();
   auto next_joined = joined.begin();
-  auto add = [&](const py::Ref<CStmtSpan>& line) {
-    py::Object lines = py::MakeList();
-    py::Append(lines.get(), line.get());
-    _AddToExpLogicals(lines.get());
-  };
-
   Tokens toks(fToks.get());
   Items ttypes(fTokTypes.get());
   Py_ssize_t parens = 0, brackets = 0, braces = 0;
@@ -142,16 +139,17 @@ void _CStmtSpanBuilder::_FindAllExpLogicals() {
   bool in_metadata = false;
   for (Py_ssize_t i = 0; i < ttypes.size(); ++i) {
     if (next_joined != joined.end() && next_joined->token_i == i) {
-      _AddToExpLogicals((next_joined++)->fields.get());
+      _AddToExpLogicals((next_joined++)->fields);
       continue;
     }
     switch (AsInt(ttypes[i])) {
       case kTokenId_COMMENT:
-        if (_FindCommentedTypeHintOffset(py::ViewStr(toks[i])) != -1) add(_CreateCommentedTypeExpLogical(i));
+        if (_FindCommentedTypeHintOffset(py::ViewStr(toks[i])) != -1)
+          _AddToExpLogicals({_CreateCommentedTypeExpLogical(i)});
         break;
       case kTokenId_STRING:
         if (!may_be_hint || brackets == literal_level || (brackets == annotated_level && in_metadata)) break;
-        if (_InTypeHint(i, brackets, braces, parens)) add(_CreateStringifiedTypeHintExpLogical(i));
+        if (_InTypeHint(i, brackets, braces, parens)) _AddToExpLogicals({_CreateStringifiedTypeHintExpLogical(i)});
         break;
       case kTokenId_LPAR:
         ++parens;

@@ -21,21 +21,10 @@ struct LineData {
   bool find_local_scope = true;
 };
 
-// Three lists or tuples of one length.
-struct TokenLists {
-  py::Object toks = py::MakeList();
-  py::Object ttypes = py::MakeList();
-  py::Object positions = py::MakeList();
-
-  void Append(PyObject* tok, PyObject* ttype, PyObject* position) {
-    py::Append(toks.get(), tok);
-    py::Append(ttypes.get(), ttype);
-    py::Append(positions.get(), position);
-  }
-};
-
 class _CStmtSpanBuilder final : public py::Instance {
  public:
+  using Lines = std::vector<py::Ref<CStmtSpan>>;
+
   py::Object fOrigToks;  // lists or tuples as received
   py::Object fOrigTokTypes;
   py::Object fOrigPositions;
@@ -60,7 +49,7 @@ class _CStmtSpanBuilder final : public py::Instance {
   };
   StatementType _FindStmtSpanType() const;
   void _FindAllExpLogicals();
-  void _AddToExpLogicals(PyObject* exp_logicals);
+  void _AddToExpLogicals(const Lines& lines);
   void _PrepForListChanges();
 
   bool _IsTypeParamDeclHint(Py_ssize_t token_i, Py_ssize_t nesting_count) const;
@@ -72,8 +61,8 @@ class _CStmtSpanBuilder final : public py::Instance {
   py::Ref<CStmtSpan> _CreateExpLogicalFromText(std::string_view text, PyObject* ltype, Py_ssize_t first_lineno,
                                                Py_ssize_t first_col);
 
-  py::Object _FindFstringFields(Py_ssize_t start_i, Py_ssize_t end_i);  // list of expressions
-  py::Object _FindFromSingleFstringField(Py_ssize_t start_i, Py_ssize_t end_i);
+  Lines _FindFstringFields(Py_ssize_t start_i, Py_ssize_t end_i);
+  Lines _FindFromSingleFstringField(Py_ssize_t start_i, Py_ssize_t end_i);
   py::Object _GetOrigStrForTokens(Py_ssize_t start_i, Py_ssize_t end_i);
   py::Object _GetBytesForRow(Py_ssize_t row);
   std::string _GetSpacePrefix(Py_ssize_t row, Py_ssize_t col);
@@ -92,7 +81,7 @@ class _CStmtSpanBuilder final : public py::Instance {
 
   struct JoinedFstring {
     Py_ssize_t token_i;
-    py::Object fields;  // the expressions in it
+    Lines fields;  // the expressions in it
   };
   std::vector<JoinedFstring> JoinFstrings();
 };

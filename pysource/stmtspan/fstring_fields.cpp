@@ -15,12 +15,13 @@ Py_ssize_t _FindFstringEnd(PyObject* tok_type_list, Py_ssize_t fstring_start_i) 
 
 // Those of the fields between two tokens, which lie in the text of an f-string or in a format spec. What belongs to
 // f-strings within a field is the field's business.
-py::Object _CStmtSpanBuilder::_FindFstringFields(Py_ssize_t start_i, Py_ssize_t end_i) {
+_CStmtSpanBuilder::Lines _CStmtSpanBuilder::_FindFstringFields(Py_ssize_t start_i, Py_ssize_t end_i) {
   Items ttypes(fTokTypes.get());
-  py::Object found = py::MakeList();
+  Lines found;
   Py_ssize_t fstring_depth = 0, brace_depth = 0, field_open = -1;
   auto add_field = [&](Py_ssize_t field_end) {
-    py::Check(PyList_Extend(found.get(), _FindFromSingleFstringField(field_open + 1, field_end).get()));
+    Lines lines = _FindFromSingleFstringField(field_open + 1, field_end);
+    found.insert(found.end(), lines.begin(), lines.end());
   };
   for (Py_ssize_t i = start_i; i < end_i; ++i) {
     int id = AsInt(ttypes[i]);
@@ -43,8 +44,8 @@ py::Object _CStmtSpanBuilder::_FindFstringFields(Py_ssize_t start_i, Py_ssize_t 
 
 // The expression of one field and those of the fields in its format spec. The expression's rows begin with the one
 // where the field does; its text stands at the same place of them as in the source.
-py::Object _CStmtSpanBuilder::_FindFromSingleFstringField(Py_ssize_t start_i, Py_ssize_t end_i) {
-  Items ttypes(fTokTypes.get()), positions(fPositions.get());
+_CStmtSpanBuilder::Lines _CStmtSpanBuilder::_FindFromSingleFstringField(Py_ssize_t start_i, Py_ssize_t end_i) {
+  Items toks(fToks.get()), ttypes(fTokTypes.get()), positions(fPositions.get());
   Py_ssize_t depth = 0, expression_end = end_i, spec_colon = -1;
   for (Py_ssize_t i = start_i; i < end_i; ++i) {
     switch (int id = AsInt(ttypes[i])) {
@@ -67,7 +68,11 @@ py::Object _CStmtSpanBuilder::_FindFromSingleFstringField(Py_ssize_t start_i, Py
         break;
     }
   }
-  py::Object in_spec = spec_colon == -1 ? py::MakeList() : _FindFstringFields(spec_colon + 1, end_i);
+  Lines lines(1);
+  if (spec_colon != -1) {
+    Lines in_spec = _FindFstringFields(spec_colon + 1, end_i);
+    lines.insert(lines.end(), in_spec.begin(), in_spec.end());
+  }
 
   const SourceRows& rows = Rows();
   const bool runs_to_end = expression_end >= positions.size();
@@ -80,12 +85,14 @@ py::Object _CStmtSpanBuilder::_FindFromSingleFstringField(Py_ssize_t start_i, Py
   data.first_col = open.col;
   data.end_position = MakePlace(close.row - open.row, close.col);
   data.line_text = py::MakeStr("");
-  TokenLists lists;
+  std::vector<TokenEntry> entries;
   SourceRows field_rows;
   if (start_i < expression_end) {
+    entries.reserve(expression_end - start_i);
     for (Py_ssize_t i = start_i; i < expression_end; ++i) {
       Place place(positions[i]);
-      lists.Append(Items(fToks.get())[i], ttypes[i], MakePlace(place.row - open.row, place.col).get());
+      entries.push_back({py::Object::Share(toks[i]), py::Object::Share(ttypes[i]),
+                         open.row ? MakePlace(place.row - open.row, place.col) : py::Object::Share(positions[i])});
     }
     const Place first(positions[start_i]);
     const Py_ssize_t begin = TokenStart(start_i), end = runs_to_end ? rows.end() : TokenEnd(expression_end - 1);
@@ -95,8 +102,6 @@ py::Object _CStmtSpanBuilder::_FindFromSingleFstringField(Py_ssize_t start_i, Py
     data.line_count = close.row - open.row + 1;
     field_rows = rows.Window(open.row, begin, end);
   }
-  py::Object lines = py::MakeList();
-  py::Append(lines.get(), BuildLogical(data, lists, field_rows).get());
-  py::Check(PyList_Extend(lines.get(), in_spec.get()));
+  lines.front() = BuildLogical(data, MakeTokenLists(std::move(entries)), field_rows);
   return lines;
 }

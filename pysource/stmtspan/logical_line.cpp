@@ -65,12 +65,11 @@ py::Object CStmtSpan::_GetEndPosition(Py_ssize_t token_i) const {
 
 // ---- what the analysis attaches
 
-static void AppendPair(py::Object& list, PyObject* name, PyObject* ibytes) {
+void CStmtSpan::AppendPair(py::Object& list, PyObject* name, PyObject* ibytes) {
   if (!list) list = py::MakeList();
+  if (!PyObject_GC_IsTracked(self())) PyObject_GC_Track(self());
   py::Append(list.get(), py::MakeTuple(py::Object::Share(name), py::Object::Share(ibytes)).get());
 }
-void CStmtSpan::AppendTypeEquiv(PyObject* name, PyObject* ibytes) { AppendPair(fTypeEquivs, name, ibytes); }
-void CStmtSpan::AppendArgTypeEquiv(PyObject* name, PyObject* ibytes) { AppendPair(fArgTypeEquivs, name, ibytes); }
 
 static py::Object StrOrEmpty(PyObject* o) {
   if (o == Py_None) return {};

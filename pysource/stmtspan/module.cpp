@@ -48,6 +48,12 @@ void InitLine(CStmtSpan& line, Int32 indent, Int32 start_line, Int32 line_count,
              Own(embedded_exp_info), Own(end_position), first_col, Own(local_scope));
 }
 
+py::Object ListOf(const _CStmtSpanBuilder::Lines& lines) {
+  py::Object list = py::MakeList();
+  for (auto& line : lines) py::Append(list.get(), line.get());
+  return list;
+}
+
 py::Ref<CStmtSpan> BuilderCreateLogical(_CStmtSpanBuilder& builder, Int32 indent, Int32 start_line, Int32 line_count,
                                         PyObject* toks, PyObject* ttypes, PyObject* positions, bool spaces_in_indent,
                                         bool tabs_in_indent, bool incomplete, py::Str line_text, py::Str ltype,
@@ -242,15 +248,24 @@ void AddBuilder(py::Module& module) {
         return py::MakeTuple(found.type, found.local_scope);
       }>("_FindStmtSpanType")
       .Method<&Builder::_FindAllExpLogicals>("_FindAllExpLogicals")
-      .Method<[](Builder& builder, py::List to_add) { builder._AddToExpLogicals(to_add); }>("_AddToExpLogicals",
-                                                                                            {{"to_add_list"}})
+      .Method<[](Builder& builder, py::List to_add) {
+        if (to_add.IsNone()) return;
+        Builder::Lines lines;
+        for (py::Object line : py::Each(to_add))
+          lines.push_back(py::Convert<py::Ref<CStmtSpan>>::From(line.get(), "to_add_list"));
+        builder._AddToExpLogicals(lines);
+      }>("_AddToExpLogicals", {{"to_add_list"}})
       .Method<&Builder::_PrepForListChanges>("_PrepForListChanges")
       .Method<&Builder::_IsTypeParamDeclHint>("_IsTypeParamDeclHint", {{"token_i"}, {"nesting_count"}})
       .Method<&Builder::_ScanBackForHintPrefixToken>(
           "_ScanBackForHintPrefixToken", {{"token_i"}, {"nesting_count"}, {"hint_colon_level"}, {"include_arrow"}})
       .Method<&Builder::_InTypeHint>("_InTypeHint", {{"token_i"}, {"sqb_count"}, {"curly_count"}, {"paren_count"}})
-      .Method<&Builder::_FindFstringFields>("_FindFstringFields", {{"start_i"}, {"end_i"}})
-      .Method<&Builder::_FindFromSingleFstringField>("_FindFromSingleFstringField", {{"start_i"}, {"end_i"}})
+      .Method<[](Builder& builder, Py_ssize_t start_i, Py_ssize_t end_i) {
+        return ListOf(builder._FindFstringFields(start_i, end_i));
+      }>("_FindFstringFields", {{"start_i"}, {"end_i"}})
+      .Method<[](Builder& builder, Py_ssize_t start_i, Py_ssize_t end_i) {
+        return ListOf(builder._FindFromSingleFstringField(start_i, end_i));
+      }>("_FindFromSingleFstringField", {{"start_i"}, {"end_i"}})
       .Method<[](Builder& builder, Py_ssize_t row, Py_ssize_t col) {
         return py::MakeStr(builder._GetSpacePrefix(row, col));
       }>("_GetSpacePrefix", {{"row"}, {"col"}})

@@ -197,6 +197,7 @@ static TokenLists MakeLists(const _CTokenizeContext& ctx) {
     PyTuple_SET_ITEM(lists.ttypes.get(), i, py::ToPython(token.id).release());
     PyTuple_SET_ITEM(lists.positions.get(), i, MakePlace(row, token.start - ctx.fRowStarts[row]).release());
   }
+  for (const py::Object& list : {lists.toks, lists.ttypes, lists.positions}) LeaveToReferenceCount(list);
   return lists;
 }
 

@@ -107,8 +107,8 @@ class CStmtSpan final : public py::Instance {
   int GetTokenType(Py_ssize_t i, bool skip_error_prefix = false) const;  // judged by the token's text
   py::Object _GetEndPosition(Py_ssize_t token_i = -1) const;
 
-  void AppendTypeEquiv(PyObject* name, PyObject* ibytes);
-  void AppendArgTypeEquiv(PyObject* name, PyObject* ibytes);
+  void AppendTypeEquiv(PyObject* name, PyObject* ibytes) { AppendPair(fTypeEquivs, name, ibytes); }
+  void AppendArgTypeEquiv(PyObject* name, PyObject* ibytes) { AppendPair(fArgTypeEquivs, name, ibytes); }
   void ClearDerivedInfo() { fTypeEquivs = fArgTypeEquivs = {}; }
   void SetParsed(int8_t parsed) { fParsed = parsed; }
   void SetLineRange(int32_t first_lineno, int32_t line_count);
@@ -125,6 +125,7 @@ class CStmtSpan final : public py::Instance {
                        PyObject* comment_word_dict) const;
 
  private:
+  void AppendPair(py::Object& list, PyObject* name, PyObject* ibytes);
   static int IntAt(PyObject* tuple, Py_ssize_t i) { return py::Convert<int>::From(PyTuple_GET_ITEM(tuple, i), ""); }
 };
 

@@ -10,6 +10,11 @@
 
 void RaiseOutOfRange() { py::Raise(PyExc_IndexError, "list index out of range"); }
 
+py::Object Items::AsList(PyObject* sequence) {
+  if (sequence == Py_None) py::Raise(PyExc_TypeError, "'NoneType' object is not subscriptable");
+  return py::Object::Take(PySequence_List(sequence));
+}
+
 Place::Place(PyObject* pair) {
   Items items(pair);
   if (items.size() > 2) py::Raise(PyExc_ValueError, "too many values to unpack (expected %d)", 2);
@@ -53,11 +58,25 @@ py::Object MakeTokenStr(std::string_view text) {
 py::Object MakePlace(Py_ssize_t row, Py_ssize_t col) {
   constexpr Py_ssize_t rows = 8, cols = 128;
   static std::array<py::Variable, rows * cols> common;
-  auto make = [&] { return py::MakeTuple(py::ToPython(row), py::ToPython(col)); };
+  auto make = [&] {
+    py::Object place = py::MakeTuple(py::ToPython(row), py::ToPython(col));
+    LeaveToReferenceCount(place);
+    return place;
+  };
   if (row < 0 || row >= rows || col < 0 || col >= cols) return make();
   py::Variable& slot = common[row * cols + col];
   if (!slot) slot = make();
   return slot.value;
+}
+
+TokenLists MakeTokenLists(std::vector<TokenEntry> entries) {
+  auto make = [&](py::Object TokenEntry::*member) {
+    py::Object tuple = py::Object::Take(PyTuple_New(entries.size()));
+    for (size_t i = 0; i < entries.size(); ++i) PyTuple_SET_ITEM(tuple.get(), i, (entries[i].*member).release());
+    LeaveToReferenceCount(tuple);
+    return tuple;
+  };
+  return {make(&TokenEntry::tok), make(&TokenEntry::ttype), make(&TokenEntry::position)};
 }
 
 Py_ssize_t NonNestedFindTokenIndex(PyObject* search_tok, PyObject* toks, Py_ssize_t start_i, Py_ssize_t end_i) {

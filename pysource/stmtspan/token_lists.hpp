@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 #include "pysource/stmtspan/stmtspan.hpp"
 
@@ -14,10 +15,9 @@
 // A list or tuple, read in place. The indices count from the end when negative.
 class Items {
  public:
-  explicit Items(PyObject* sequence) {
-    if (sequence == Py_None) py::Raise(PyExc_TypeError, "'NoneType' object is not subscriptable");
-    owner_ = py::Object::Take(PySequence_Fast(sequence, "a list or tuple is needed"));
-  }
+  explicit Items(PyObject* sequence)
+      : owner_(PyTuple_CheckExact(sequence) || PyList_CheckExact(sequence) ? py::Object::Share(sequence)
+                                                                           : AsList(sequence)) {}
   Py_ssize_t size() const { return PySequence_Fast_GET_SIZE(owner_.get()); }
   PyObject* operator[](Py_ssize_t i) const {
     if (i < 0) i += size();
@@ -27,6 +27,8 @@ class Items {
   }
 
  private:
+  static py::Object AsList(PyObject* sequence);
+
   py::Object owner_;
 };
 
@@ -46,7 +48,10 @@ inline char SingleChar(PyObject* tok) {  // 0 unless the token is one ASCII char
   return PyUnicode_READ_CHAR(tok, 0);
 }
 inline bool IsText(PyObject* tok, char c) { return SingleChar(tok) == c; }
-inline bool IsText(PyObject* tok, const char* ascii) { return tok != Py_None && PyUnicode_EqualToUTF8(tok, ascii); }
+inline bool IsText(PyObject* tok, std::string_view ascii) {
+  return tok != Py_None && PyUnicode_IS_ASCII(tok) && size_t(PyUnicode_GET_LENGTH(tok)) == ascii.size() &&
+         !memcmp(PyUnicode_DATA(tok), ascii.data(), ascii.size());
+}
 inline bool StartsWith(PyObject* tok, char c) {
   return tok != Py_None && PyUnicode_GET_LENGTH(tok) > 0 && PyUnicode_READ_CHAR(tok, 0) == Py_UCS4(c);
 }
@@ -74,3 +79,19 @@ struct Place {
 // The Python objects of tokens. Most of them exist already: a file's tokens repeat, and so do their places.
 py::Object MakeTokenStr(std::string_view text);
 py::Object MakePlace(Py_ssize_t row, Py_ssize_t col);
+
+// The texts, ids and places of a line's tokens: three tuples of one length, or lists that Python code gave.
+struct TokenLists {
+  py::Object toks;
+  py::Object ttypes;
+  py::Object positions;
+};
+struct TokenEntry {
+  py::Object tok;
+  py::Object ttype;
+  py::Object position;
+};
+TokenLists MakeTokenLists(std::vector<TokenEntry> entries);
+
+// Tells the collector that a new object refers to nothing that could refer back.
+inline void LeaveToReferenceCount(const py::Object& o) { PyObject_GC_UnTrack(o.get()); }

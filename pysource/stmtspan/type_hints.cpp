@@ -127,7 +127,7 @@ py::Ref<CStmtSpan> _CStmtSpanBuilder::_CreateExpLogicalFromText(std::string_view
   end.Advance(data.line_text.get());
   data.end_position = MakePlace(end.lineno, end.utf8_col);
 
-  TokenLists lists;
+  std::vector<TokenEntry> entries;
   std::vector<Py_ssize_t> row_starts = {0};
   const std::string_view line_text = py::ViewStr(data.line_text.get());
   for (CStringTokenizer tokens(line_text, true); !tokens.fDone; tokens.Next()) {
@@ -136,7 +136,7 @@ py::Ref<CStmtSpan> _CStmtSpanBuilder::_CreateExpLogicalFromText(std::string_view
       continue;
     }
     py::Object place = MakePlace(row_starts.size() - 1, tokens.fStartPos - row_starts.back());
-    lists.Append(MakeTokenStr(tokens.CurrTok()).get(), py::ToPython(tokens.fTokenID).get(), place.get());
+    entries.push_back({MakeTokenStr(tokens.CurrTok()), py::ToPython(tokens.fTokenID), place});
   }
-  return BuildLogical(data, lists, SourceRows(line_text, row_starts));
+  return BuildLogical(data, MakeTokenLists(std::move(entries)), SourceRows(line_text, row_starts));
 }

@@ -1,0 +1,15 @@
+"""Two ways of doing the same work, timed in turn, so that a busy machine slows both."""
+import statistics
+import time
+
+
+def compare(title, ours, peer, rounds=7):
+    """Prints the medians, and the first as a share of the second."""
+    results = [], []
+    for _ in range(rounds):
+        for work, times in zip((ours, peer), results):
+            start = time.perf_counter()
+            work()
+            times.append(time.perf_counter() - start)
+    our_time, peer_time = map(statistics.median, results)
+    print(f"{title:<72} {our_time * 1000:9.2f} ms {peer_time * 1000:9.2f} ms {our_time / peer_time:6.2f}", flush=True)

@@ -1,0 +1,38 @@
+"""Tokens and logical lines of the standard library, beside tokenize; and statements of many lines, half and whole."""
+import collections
+import io
+import pathlib
+import sysconfig
+import tokenize
+
+from against import compare
+from pysource import codelexer, stmtspan
+
+
+def library():
+    root = pathlib.Path(sysconfig.get_path("stdlib"))
+    left_out = {root / "test", root / "site-packages", root / "dist-packages"}
+    for path in sorted(root.rglob("*.py")):
+        if path.is_file() and not left_out & set(path.parents):
+            with tokenize.open(path) as file:
+                yield file.read()
+
+
+def over_library(work):
+    return lambda: collections.deque(map(work, texts), 0)
+
+
+@over_library
+def python_tokenize(text):
+    collections.deque(tokenize.generate_tokens(io.StringIO(text).readline), 0)
+
+
+texts = list(library())
+compare("LogicalsForText over the standard library / tokenize", over_library(stmtspan.LogicalsForText), python_tokenize)
+compare("CountTokens over the standard library / tokenize", over_library(codelexer.CountTokens), python_tokenize)
+
+for title, line in (("strings", "'a b',\n"), ("f-strings", "f'{a}',\n"), ("triple-quoted strings", "'''a\nb''',\n"),
+                    ("dict items", "'a b': 'c d',\n")):
+    half, whole = ("x = [" + line * count + "]\n" for count in (20_000, 40_000))
+    compare(f"one statement with 40000 lines of {title} / with 20000",
+            lambda: stmtspan.LogicalsForText(whole), lambda: stmtspan.LogicalsForText(half))

@@ -1,0 +1,94 @@
+"""Real source, torn and stitched: whatever it is, it must become lines that account for all of it, in no time.
+
+tools/fuzz lines runs this until it finds something; the tests under the sanitizers run it for a while.
+"""
+import io
+import pathlib
+import random
+import sys
+import sysconfig
+import tempfile
+import time
+
+from pysource import codelexer, stmtspan
+
+PIECES = ["'", '"', "'''", '"""', "f'", "f'{", "rf'''", "t\"", "{", "}", "{{", "(", ")", "[", "]", ":", ":=", "!", "=", ",", "@", "\\",
+          "\\\n", "\n", "\r", "\r\n", "\r\r\n", "\t", "\f", "#", "# type: ", "-> '", "\\N{", "é", "🎉", "e\u0301", "\u2028", "$",
+          "def ", "class ", "if ", "else ", "for ", "import ", "match ", "type X[T: '", "x: 'A' 'B", "Literal[", "Annotated[", "lambda x: '"]
+
+
+def torn(text, chance):
+    """Cuts, doubles, swaps and replaces parts of a text."""
+    for _ in range(chance.choice((1, 1, 2, 3, 5, 20))):
+        a, b, c = sorted(chance.randrange(len(text) + 1) for _ in range(3))
+        if chance.random() < 0.7:
+            b = min(b, a + chance.randrange(1, 12))
+        part = text[a:b]
+        text = chance.choice((
+            text[:a] + text[b:],
+            text[:a] + part * chance.choice((2, 3, 40)) + text[b:] if len(part) < 200 else text,
+            text[:a] + text[b:c] + part + text[c:],
+            text[:a] + chance.choice(PIECES) + text[a:],
+            text[:a] + chance.choice(PIECES) * chance.choice((2, 3, 200)) + text[a:],
+            text[:a] + chance.choice(PIECES) + text[b:]))
+    return text
+
+
+def check(text):
+    data = text.encode()
+    physical = list(io.BytesIO(data))
+    lines = stmtspan.CreateStmtSpanParser().GetStmtSpanList(io.BytesIO(data).readline)
+    row = 0
+    for line in lines:
+        assert not b"".join(physical[row:line.fFirstLine]).strip(b" \t\v\f\r\n"), f"line {row} is lost"
+        row = line.fFirstLine + line.fLineCount
+        assert line.fLineText.encode() == b"".join(physical[line.fFirstLine:row]), f"line {line.fFirstLine} has another text"
+        check_line(line, physical)
+    assert not b"".join(physical[row:]).strip(b" \t\v\f\r\n"), f"line {row} is lost"
+
+    starts = []
+    end = 0
+    for token, start in zip(codelexer.Tokenize(text, starts, None, True), starts):
+        assert not data[end:start].strip(b" \t\v\f"), f"byte {end} is lost"
+        end = start + len(token.encode())
+
+
+def check_line(line, physical):
+    for token, (row, col) in line.fTokens:
+        if token.isidentifier():
+            assert physical[line.fFirstLine + row][col:].startswith(token.encode()), f"{token} isn't at {row}, {col}"
+    copied = line.Copy()
+    assert copied._GetWords(True) == line._GetWords(True)
+    assert len(copied.GetExpLogicals()) == len(line.GetExpLogicals())
+    for inner in line.GetExpLogicals():
+        assert inner.fFirstLine >= line.fFirstLine and len(inner.fToks) == len(inner.fPositions) == inner.fTokenCount
+        inner._GetEndPosition()
+
+
+def run(seconds, seed, report=lambda count: None):
+    chance = random.Random(seed)
+    files = [path for path in sorted(pathlib.Path(sysconfig.get_path("stdlib")).rglob("*.py")) if path.is_file()]
+    kept = pathlib.Path(tempfile.gettempdir(), "fuzzed-lines.py")
+    end, count = time.monotonic() + seconds, 0
+    while time.monotonic() < end:
+        source = chance.choice(files).read_text("utf-8", "replace").replace("\0", "")
+        start = chance.randrange(len(source) + 1)
+        text = torn(source[start:start + chance.choice((200, 2000, 20000))], chance)
+        kept.write_text(text, "utf-8", newline="")  # what a crash leaves behind
+        begin = time.process_time()
+        try:
+            check(text)
+            spent = time.process_time() - begin
+            assert spent < 1 + len(text) * 1e-4, f"{spent:.1f} s for {len(text)} characters"
+        except Exception as error:
+            error.add_note(f"The text is in {kept}")
+            raise
+        count += 1
+        report(count)
+    return count
+
+
+if __name__ == "__main__":
+    first = int(sys.argv[1]) if sys.argv[1:] else random.randrange(10**9)
+    print(f"seed {first}", flush=True)
+    run(float("inf"), first, lambda count: count % 1000 or print(f"{count} texts", flush=True))
