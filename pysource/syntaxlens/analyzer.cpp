@@ -4,8 +4,9 @@
 
 void CPGenAnalyzerImpl::Init(PyObject* version_triple, PyObject* grammar_file, PyObject* keyword_seq, bool py3_grammar,
                              PyObject*) {
-  _fLogicalParser = py::New<CPGenParserImpl>();
-  _fLogicalParser->Init(version_triple, grammar_file, keyword_seq, py3_grammar);
+  auto parser = py::New<CPGenParserImpl>();
+  parser->Init(version_triple, grammar_file, keyword_seq, py3_grammar);
+  _fLogicalParser = std::move(parser);
 }
 
 static CPGenParserImpl& ParserOf(CPGenAnalyzerImpl& analyzer) {

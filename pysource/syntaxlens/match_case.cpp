@@ -37,6 +37,7 @@ static py::Own<py::Tuple> Select(PyObject* tuple, const std::vector<Py_ssize_t>&
 }
 
 py::Object CMatchCaseStatementParser::_RemoveSkipToks(PyObject* toks, PyObject* positions) {
+  if (positions == Py_None) py::RaiseType(nullptr, &PyTuple_Type, positions);
   auto kept = FindKept(TokenRun::Of(toks, positions));
   return py::MakeTuple(py::Object(Select(toks, kept)), py::Object(Select(positions, kept)));
 }

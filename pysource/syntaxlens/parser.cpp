@@ -18,7 +18,8 @@ int TokenIdOf(std::string_view text) {
 }
 
 TokenRun TokenRun::Of(PyObject* toks, PyObject* positions) {
-  if (!PyTuple_Check(toks)) py::RaiseType(nullptr, &PyTuple_Type, toks);
+  for (PyObject* tuple : {toks, positions && positions != Py_None ? positions : toks})
+    if (!PyTuple_Check(tuple)) py::RaiseType(nullptr, &PyTuple_Type, tuple);
   return {{reinterpret_cast<PyTupleObject*>(toks)->ob_item, size_t(PyTuple_GET_SIZE(toks))}, positions};
 }
 
@@ -70,7 +71,7 @@ py::Object CPGenParserImpl::convert(PyObject*, int type, PyObject* value, PyObje
   return _fNodeFactory->ConvertSingleNode(type, value, context, children);
 }
 
-void CPGenParserImpl::DiscardNode(CNode* node) { _fNodeFactory->DiscardNodes(node); }
+void CPGenParserImpl::DiscardNode(CNode* node) { FinishedWithNode(node); }
 
 py::Ref<CNode> CPGenParserImpl::ParseToNode(CStmtSpan* logical, bool in_async_def) {
   if (!logical) py::NoneHasNo("fToks");
@@ -103,9 +104,10 @@ py::Ref<CNode> CPGenParserImpl::ParseToksToNode(const TokenRun& toks, bool in_as
   auto by_grammar = [&] { return _ParseToksToNodeImpl(toks, in_async_def); };
   // "match", "type" and the like may be names after all.
   if (auto node = ReadEither([&] { return _ParseSpecialCases(toks, in_async_def); }, by_grammar)) return node;
-  Py_ssize_t first = toks.Next(-1), second = toks.Next(first);
-  if (toks[first] != "async" || toks[second] != "with") return by_grammar();
-  return ReadEither(by_grammar, [&] { return _ParseSpecialCaseParenthesizedWith(toks, in_async_def, second); });
+  Py_ssize_t async = toks.Next(-1);
+  if (toks[async] != "async" || toks[toks.Next(async)] != "with") return by_grammar();
+  return ReadEither(by_grammar,
+                    [&] { return _ParseSpecialCaseParenthesizedWith(toks, in_async_def, toks.Next(async)); });
 }
 
 py::Ref<CNode> CPGenParserImpl::_ParseToksToNodeImpl(const TokenRun& toks, bool in_async_def) {
