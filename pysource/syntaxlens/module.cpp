@@ -1,4 +1,5 @@
 #include "pysource/namefacts/namefacts.hpp"
+#include "pysource/syntaxlens/syntax_errors.hpp"
 #include "pysource/syntaxlens/syntaxlens.hpp"
 
 py::Variable kPy2DefaultGrammar, kPy3DefaultGrammar;
@@ -48,6 +49,8 @@ static void AddFunctions(py::Module& m) {
   m.Function<&IsGenExpression>("IsGenExpression", {{"atom_node"}});
   m.Function<&IsTupleLiteralNode>("IsTupleLiteralNode", {{"node"}});
   m.Function<&DropSimpleParens>("DropSimpleParens", {{"node"}});
+  m.Function<&CreateSyntaxError>("CreateSyntaxError",
+                                 {{"msg"}, {"logical"}, {"context"}, {"pos_info_in_tok", nullptr}});
 }
 
 static void Start(py::Module& m) {

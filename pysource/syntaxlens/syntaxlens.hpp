@@ -5,6 +5,7 @@
 #include "pysource/syntaxlens/node_text.hpp"
 #include "pysource/syntaxlens/nodes.hpp"
 #include "pysource/syntaxlens/statements.hpp"
+#include "pysource/syntaxlens/walker.hpp"
 
 inline constexpr Py_ssize_t kMaxNodeDepth = 100;
 extern py::Variable kPy2DefaultGrammar, kPy3DefaultGrammar;

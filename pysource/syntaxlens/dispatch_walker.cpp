@@ -1,0 +1,56 @@
+#include "pysource/syntaxlens/syntax_errors.hpp"
+#include "pysource/syntaxlens/syntaxlens.hpp"
+#include "pysource/syntaxlens/walker.hpp"
+
+// ---- what all walkers have in common
+
+void LineWalker::RunWalk(CStmtSpan* logical, const std::function<void()>& visit) {
+  if (_fLogical) py::Raise(PyExc_ValueError, "Only one logical may be walked at a time");
+  struct End {
+    LineWalker& walker;
+    ~End() {
+      walker._fLogical = {};
+      walker._fVisitCount = walker._fRecurseCount = 0;
+    }
+  } end{*this};
+  _fLogical = py::Ref<CStmtSpan>(logical);
+  try {
+    visit();
+  } catch (const py::Error& error) {
+    if (!error.Is(PyExc_RuntimeError)) throw;
+    PrintLine(py::ViewStr(py::Format("RuntimeError raised in CNodeWalker.Walk: %R", error.raised).get()).data());
+  }
+}
+
+void LineWalker::Visit::Refuse(const char* msg, const CNode& node) const {
+  RaiseSyntaxError(msg, walker_._fLogical.native(), node.fContext);
+}
+
+// ---- by a table
+
+void CDispatchWalker::Init(py::Dict dispatch_dict) {
+  _fLogical = {};
+  _fVisitCount = _fRecurseCount = 0;
+  _fDispatchDict = py::Own<py::Dict>(py::Object::ShareUnlessNone(dispatch_dict));
+}
+
+void CDispatchWalker::Walk(CNode* node, CStmtSpan* logical, bool) {
+  RunWalk(logical, [&] { _VisitNode(node); });
+}
+
+void CDispatchWalker::_VisitNode(CNode* node) {
+  if (!node) py::NoneHasNo("fChildren");
+  Visit visit(*this, *node);
+  if (!Dispatch(*node)) return;
+  for (size_t i = 0; i < node->fChildren.size(); ++i) {  // Python code may give the tree back meanwhile
+    py::Ref<CNode> child = node->fChildren[i];
+    _VisitNode(child.native());
+  }
+}
+
+bool CDispatchWalker::Dispatch(CNode& node) {
+  if (!_fDispatchDict) py::NoneHasNo("get");
+  py::Object entry = py::Lookup(_fDispatchDict.get(), reinterpret_cast<PyObject*>(Py_TYPE(node.self())));
+  if (entry.get() == Py_False) return false;
+  return entry.IsNone() || py::IsTrue(py::Call(entry.get(), this, &node).get());
+}
