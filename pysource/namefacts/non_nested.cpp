@@ -1,26 +1,11 @@
 #include "pysource/namefacts/expression_text.hpp"
 #include "pysource/textkit/textkit.hpp"
 
-static bool IsSpecial(char c) {
-  switch (c) {
-    case '(':
-    case ')':
-    case '[':
-    case ']':
-    case '{':
-    case '}':
-    case '"':
-    case '\'':
-      return true;
-  }
-  return false;
-}
-
 Py_ssize_t FindNonNestedByte(std::string_view text, char c, Py_ssize_t start, Py_ssize_t end) {
   end = std::min(end, Py_ssize_t(text.size()));
   for (Py_ssize_t i = start; i < end; ++i) {
     if (text[i] == c) return i;
-    if (IsSpecial(text[i])) return FindNonNested(text, {&c, 1}, i, end);
+    if (IsNestingByte(text[i])) return FindNonNested(text, {&c, 1}, i, end);
   }
   return -1;
 }
@@ -28,7 +13,7 @@ Py_ssize_t FindNonNestedByte(std::string_view text, char c, Py_ssize_t start, Py
 Py_ssize_t FindLastNonNested(std::string_view text, std::string_view to_find, Py_ssize_t start, Py_ssize_t end) {
   end = std::min(end, Py_ssize_t(text.size()));
   if (start >= end) return -1;
-  if (to_find.size() == 1 && std::none_of(text.begin() + start, text.begin() + end, IsSpecial)) {
+  if (to_find.size() == 1 && std::none_of(text.begin() + start, text.begin() + end, IsNestingByte)) {
     size_t found = text.substr(0, end).rfind(to_find[0]);
     return found == text.npos || Py_ssize_t(found) < start ? -1 : found;
   }

@@ -21,6 +21,7 @@ class CScope final : public py::Instance {
   bool fStableLoc = false;       // the location can't change while the IDE runs
   bool fPrimaryScanned = false;  // the scope's own scan has stored its records
 
+  ~CScope() override;
   void _Init(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name = Py_None, CScope* parent = nullptr,
              CScope* unspecialized = nullptr);
 

@@ -1,5 +1,5 @@
 #include "pysource/namefacts/faces.hpp"
-#include "pysource/namefacts/scope.hpp"
+#include "pysource/namefacts/scope_table.hpp"
 #include "pysource/placestash/placestash.hpp"
 #include "pysource/textkit/textkit.hpp"
 
@@ -7,25 +7,29 @@ static bool IsWholeFile(std::string_view scope_name) {
   return scope_name.empty() || scope_name == kWildcardScope || scope_name == kPackageDirScope;
 }
 
-static void CheckIsNormalized(PyObject* scope_name, PyObject* unspecialized_name) {
+static void CheckIsNormalized(PyObject* scope_name) {
   std::string_view name = py::ViewStr(scope_name);
   if (name.find('|') == name.npos && !IsWholeFile(name))
     py::Raise(PyExc_AssertionError, "scope name missing indices: %R", scope_name);
-  if (unspecialized_name == Py_None || IsWholeFile(py::ViewStr(unspecialized_name))) return;
-  if (!py::Equal(unspecialized_name, EnsureScopeNameIndicies(unspecialized_name).get()))
-    py::Raise(PyExc_AssertionError, "unspecialized scope name missing indices: %R", unspecialized_name);
+}
+static void CheckUnspecializedName(PyObject* name) {
+  if (!IsWholeFile(py::ViewStr(name)) && !py::Equal(name, EnsureScopeNameIndicies(name).get()))
+    py::Raise(PyExc_AssertionError, "unspecialized scope name missing indices: %R", name);
+}
+
+static py::Object Normalized(PyObject* scope_name) {
+  bool is_whole_file = py::Length(scope_name) == 0 || IsWholeFile(GetUtf8PtrAndSize(scope_name));
+  return is_whole_file ? py::Object::Share(scope_name) : EnsureScopeNameIndicies(scope_name);
 }
 
 py::Ref<CScope> _CScopeCache::Get(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name, PyObject* parent,
                                   PyObject* unspecialized) {
-  if (py::Length(scope_name) == 0 || IsWholeFile(GetUtf8PtrAndSize(scope_name)))
-    return GetNormalized(loc, scope_name, unspecialized_name, parent, unspecialized);
-  return GetNormalized(loc, EnsureScopeNameIndicies(scope_name).get(), unspecialized_name, parent, unspecialized);
+  return GetNormalized(loc, Normalized(scope_name).get(), unspecialized_name, parent, unspecialized);
 }
 
 py::Ref<CScope> _CScopeCache::GetNormalized(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name,
                                             PyObject* parent, PyObject* unspecialized) {
-  if (py::gAssertions) CheckIsNormalized(scope_name, unspecialized_name);
+  if (py::gAssertions && unspecialized_name != Py_None) CheckUnspecializedName(unspecialized_name);
   py::Object key = py::Object::Take(PyTuple_Pack(2, loc, scope_name));
   if (py::Object ref = py::Lookup(_fScopeDict.get(), key.get())) {
     PyObject* alive;
@@ -34,6 +38,7 @@ py::Ref<CScope> _CScopeCache::GetNormalized(PyObject* loc, PyObject* scope_name,
     _Remove(ref.get(), key.get());
   }
 
+  if (py::gAssertions) CheckIsNormalized(scope_name);  // a live scope has passed this
   auto scope = py::New<CScope>();
   scope->_Init(loc, scope_name, unspecialized_name, py::Convert<CScope*>::From(parent, nullptr),
                py::Convert<CScope*>::From(unspecialized, nullptr));
@@ -80,19 +85,28 @@ void MakeScopeSingletons(py::Module& m) {
   m.Add("scopenameops", scopenameops = py::New<_CScopeNameOps>());
 }
 
-static PyObject* OrNone(CScope* scope) { return scope ? scope->self() : Py_None; }
+static ScopeTable& LiveScopes() {  // never destroyed: scopes go until the very end
+  static auto* const table = new ScopeTable;
+  return *table;
+}
+CScope::~CScope() { LiveScopes().Remove(this); }
 
+py::Ref<CScope> NormalizedScope(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name, CScope* parent,
+                                CScope* unspecialized) {
+  if (PyUnicode_CheckExact(scope_name) && unspecialized_name == Py_None)
+    if (CScope* scope = LiveScopes().Find(loc, scope_name)) return py::Ref<CScope>(scope);
+  auto scope = ScopeCache().GetNormalized(loc, scope_name, unspecialized_name, parent ? parent->self() : Py_None,
+                                          unspecialized ? unspecialized->self() : Py_None);
+  if (!LiveScopes().Find(scope->loc.OrNone(), scope->name.get())) LiveScopes().Add(scope.native());
+  return scope;
+}
 py::Ref<CScope> Scope(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name, CScope* parent,
                       CScope* unspecialized) {
   py::Assert(scope_name != Py_None);
-  return ScopeCache().Get(loc, scope_name, unspecialized_name, OrNone(parent), OrNone(unspecialized));
+  return NormalizedScope(loc, Normalized(scope_name).get(), unspecialized_name, parent, unspecialized);
 }
-py::Ref<CScope> NormalizedScope(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name, CScope* parent,
-                                CScope* unspecialized) {
-  return ScopeCache().GetNormalized(loc, scope_name, unspecialized_name, OrNone(parent), OrNone(unspecialized));
-}
-py::Ref<CScope> GlobalScope(PyObject* loc) { return ScopeCache().GetNormalized(loc, kModuleScopeName.get()); }
-py::Ref<CScope> WildcardScope(PyObject* loc) { return ScopeCache().GetNormalized(loc, kWildcardScope.get()); }
+py::Ref<CScope> GlobalScope(PyObject* loc) { return NormalizedScope(loc, kModuleScopeName.get()); }
+py::Ref<CScope> WildcardScope(PyObject* loc) { return NormalizedScope(loc, kWildcardScope.get()); }
 void ReclassifyStableLocs() { ScopeCache().ReclassifyStableLocs(); }
 
 bool _ClassifyStableLoc(PyObject* loc) {

@@ -8,6 +8,7 @@
 // Scopes come from the cache. Without assertions a call of the class still makes one, outside the cache.
 static void InitScope(CScope& scope, PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name) {
   py::Assert(false);
+  if (scope.weak_references) py::Raise(PyExc_TypeError, "a scope of the cache doesn't change");
   scope._Init(loc, scope_name, unspecialized_name);
 }
 
