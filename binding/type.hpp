@@ -87,6 +87,9 @@ class Module {
   const char* name() const { return name_; }
 
   void Add(const char* name, Object value) { Check(PyModule_AddObjectRef(module_, name, value.get())); }
+  void Import(const std::string& package, std::initializer_list<const char*> names) {  // Python finds them here, too
+    for (const char* name : names) Add(name, py::Import((package + name).c_str()));
+  }
   template <auto F>
   void Function(const char* name, Args args = {}) {
     AddFunction(Def<F, Kind::kFunction>(name, args));

@@ -4,26 +4,26 @@
 
 py::Variable kPy2DefaultGrammar, kPy3DefaultGrammar;
 
-// Found by Python code under these names in the module.
-static void AddNeighbours(py::Module& m) {
-  const std::pair<const char*, const char*> neighbours[] = {{"keyword", "keyword"},
-                                                            {"re", "re"},
-                                                            {"sys", "sys"},
-                                                            {"token", "token"},
-                                                            {"os", "os"},
-                                                            {"time", "time"},
-                                                            {"typing", "typing"},
-                                                            {"pgen", "external.lib2to3.pgen2.pgen"},
-                                                            {"codelexer", "pysource.codelexer"},
-                                                            {"compiledkit", "pysource.compiledkit"},
-                                                            {"textkit", "pysource.textkit"},
-                                                            {"config", "config"},
-                                                            {"stmtspan", "pysource.stmtspan"},
-                                                            {"stmtprobe", "pysource.stmtprobe"},
-                                                            {"reflect", "vexautils.reflect"},
-                                                            {"grammarforge", "pysource.grammarforge"},
-                                                            {"utils", "pysource.utils"}};
-  for (auto [name, module] : neighbours) m.Add(name, py::Import(module));
+py::Variable kListInstanceName, kDictInstanceName, kSetInstanceName, kTupleInstanceName, kStringInstanceName,
+    kUnicodeInstanceName, kBytesInstanceName, kIntLiteralName, kFloatLiteralName;
+
+static void AddConstants(py::Module& m) {
+  m.Add("kPy2DefaultGrammar", kPy2DefaultGrammar);
+  m.Add("kPy3DefaultGrammar", kPy3DefaultGrammar);
+  const _CBuiltinTypeNames& types = BuiltinTypeNames();
+  auto add = [&](const char* name, py::Variable& variable, const py::Object& type) {
+    variable = BuildLiteralInfo(type.get(), {});
+    m.Add(name, variable);
+  };
+  add("kListInstanceName", kListInstanceName, types.kListInstance);
+  add("kDictInstanceName", kDictInstanceName, types.kDictClass);
+  add("kSetInstanceName", kSetInstanceName, types.kSetInstance);
+  add("kTupleInstanceName", kTupleInstanceName, types.kTupleInstance);
+  add("kStringInstanceName", kStringInstanceName, types.kStrInstance);
+  add("kUnicodeInstanceName", kUnicodeInstanceName, types.kUnicodeInstance);
+  add("kBytesInstanceName", kBytesInstanceName, types.kBytesInstance);
+  add("kIntLiteralName", kIntLiteralName, types.kIntInstance);
+  add("kFloatLiteralName", kFloatLiteralName, types.kFloatInstance);
 }
 
 static void AddFunctions(py::Module& m) {
@@ -70,9 +70,15 @@ static void Start(py::Module& m) {
   if (AddTypeHintWalker) AddTypeHintWalker(m);
   if (AddAnalyzer) AddAnalyzer(m);
 
-  AddNeighbours(m);
-  m.Add("kPy2DefaultGrammar", kPy2DefaultGrammar);
-  m.Add("kPy3DefaultGrammar", kPy3DefaultGrammar);
+  for (const char* module : {"pysource._quickreach", "vexabase.destroyable", "pysource.placestash"}) py::Import(module);
+  m.Import("", {"keyword", "re", "sys", "token", "os", "time", "typing"});
+  m.Import("external.lib2to3.pgen2.", {"pgen"});
+  m.Import("pysource.", {"codelexer", "compiledkit", "textkit"});
+  m.Import("", {"config"});
+  m.Import("pysource.", {"stmtspan", "namefacts", "stmtprobe"});
+  m.Import("vexautils.", {"reflect"});
+  m.Import("pysource.", {"grammarforge", "utils"});
+  AddConstants(m);
   AddFunctions(m);
 }
 
