@@ -8,17 +8,13 @@
 
 // ---- making and comparing answers
 
-void CSingleResolvedInfo::_Init(PyObject* ibytes, CScope* scope, PyObject* conditional, Py_ssize_t logical_i) {
+char CSingleResolvedInfo::_CheckedKind(PyObject* ibytes, CScope* scope) {
   py::Assert(PyBytes_CheckExact(ibytes));
   std::string_view record = py::Convert<Record>::From(ibytes, nullptr);
   if (!scope) py::NoneHasNo(py::gAssertions ? "name" : "loc");
   py::Assert(!scope->loc.IsNone());
   py::Assert(PackedOps().FindLogicalIndexSuffixStart(record) < 0);
-  kind = KindOf(record);
-  this->ibytes = py::Own<py::Bytes>(py::Object::Share(ibytes));
-  this->scope = py::Ref<CScope>(scope);
-  this->conditional = py::Convert<py::Own<py::Bytes>>::From(conditional, nullptr);
-  this->logical_i = logical_i;
+  return KindOf(record);
 }
 
 py::Ref<CSingleResolvedInfo> SingleResolvedInfo(PyObject* ibytes, PyObject* loc, PyObject* scope_name,
@@ -62,9 +58,10 @@ py::Object CSingleResolvedInfo::_AsTuple() const {
 // The hash of that tuple, without making it: result sets take answers by the million.
 Py_hash_t CSingleResolvedInfo::Hash() const {
   constexpr uint64_t kPrime1 = 11400714785074694791u, kPrime2 = 14029467366897019727u, kPrime5 = 2870177450012600261u;
+  static const Py_hash_t none = py::Hash(Py_None);
   uint64_t hash = kPrime5;
-  for (PyObject* item : {ibytes.get(), scope.get(), conditional.OrNone()})
-    hash = std::rotl(hash + uint64_t(py::Hash(item)) * kPrime2, 31) * kPrime1;
+  for (Py_hash_t item : {py::Hash(ibytes.get()), scope->Hash(), conditional ? py::Hash(conditional.get()) : none})
+    hash = std::rotl(hash + uint64_t(item) * kPrime2, 31) * kPrime1;
   hash += 3 ^ (kPrime5 ^ 3527539u);
   return hash == uint64_t(-1) ? 1546275796 : hash;
 }

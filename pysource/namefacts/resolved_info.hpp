@@ -10,17 +10,21 @@ class CPlaceStash;
 // A value: equal when record, scope and condition are equal. It doesn't change once it is made.
 class CSingleResolvedInfo final : public py::Instance {
  public:
-  char kind = 0;
   py::Own<py::Bytes> ibytes;  // one record, without the suffix of the logical line
   py::Ref<CScope> scope;
   py::Own<py::Bytes> conditional;  // None when it holds without a condition
-  Py_ssize_t logical_i = kUnknownLogicalIndex;
+  int32_t logical_i = kUnknownLogicalIndex;
+  char kind = 0;
 
   CSingleResolvedInfo() = default;
-  CSingleResolvedInfo(PyObject* ibytes, CScope* scope, PyObject* conditional, Py_ssize_t logical_i) {
-    _Init(ibytes, scope, conditional, logical_i);
-  }
-  void _Init(PyObject* ibytes, CScope* scope, PyObject* conditional, Py_ssize_t logical_i = kUnknownLogicalIndex);
+  CSingleResolvedInfo(PyObject* ibytes, CScope* scope, PyObject* conditional,
+                      Py_ssize_t logical_i = kUnknownLogicalIndex)
+      : ibytes(py::Object::Share(ibytes)),
+        scope(scope),
+        conditional(py::Convert<py::Own<py::Bytes>>::From(conditional, nullptr)),
+        logical_i(logical_i),
+        kind(_CheckedKind(ibytes, scope)) {}
+  static char _CheckedKind(PyObject* ibytes, CScope* scope);
   std::string_view Text() const { return py::ViewBytes(ibytes.get()); }
   const py::Object& loc() const { return scope->loc; }
   const py::Object& scope_name() const { return scope->name; }
@@ -33,7 +37,6 @@ class CSingleResolvedInfo final : public py::Instance {
 
   // What it is.
   std::string_view Prefix() const;
-  bool _HasPrefix(PyObject* prefixes) const;
   bool IsDef() const { return IsDefKind(kind); }
   bool IsClass(PyObject* cls_name = Py_None, bool need_exact_subscripts = false) const;
   bool IsMethod() const { return kind == kMethodKind || kind == kUnboundMethodKind; }

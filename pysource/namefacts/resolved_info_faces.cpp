@@ -17,7 +17,7 @@ const py::Object& NoReplacement() {
 
 void InitInfo(Info& info, py::Bytes ibytes, PyObject* loc, PyObject* scope_name, PyObject* conditional) {
   py::Assert(false);  // answers are made by the functions below, which skip this
-  info._Init(ibytes, Scope(loc, scope_name).native(), conditional);
+  info = Info(ibytes, Scope(loc, scope_name).native(), conditional);
 }
 
 py::Ref<Info> ReplaceFields(Info& info, PyObject* ibytes, PyObject* loc, PyObject* scope_name, PyObject* conditional) {
@@ -148,10 +148,10 @@ void RegisterResolvedInfos(py::Module& m) {
       .Done();
   RegisterBuiltinTypeNames(m);
 
-  m.Function<[](py::Bytes ibytes, PyObject* loc, PyObject* scope_name, py::Bytes conditional, Py_ssize_t logical_i) {
+  m.Function<[](py::Bytes ibytes, PyObject* loc, PyObject* scope_name, py::Bytes conditional, int logical_i) {
     return SingleResolvedInfo(ibytes, loc, scope_name, conditional, logical_i);
   }>("SingleResolvedInfo", {{"ibytes"}, {"loc"}, {"scope_name"}, {"conditional"}, {"logical_i", kUnknownLogicalIndex}});
-  m.Function<[](py::Bytes ibytes, PyObject* scope, py::Bytes conditional, Py_ssize_t logical_i) {
+  m.Function<[](py::Bytes ibytes, PyObject* scope, py::Bytes conditional, int logical_i) {
     return SingleResolvedInfoWithScope(ibytes, py::Convert<CScope*>::From(scope, nullptr), conditional, logical_i);
   }>("SingleResolvedInfoWithScope",
      {{"ibytes"}, {"scope"}, {"conditional", Py_None}, {"logical_i", kUnknownLogicalIndex}});

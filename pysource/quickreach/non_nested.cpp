@@ -1,4 +1,6 @@
 // Searching outside brackets and string literals, and what rests on it: joining lists of records.
+#include <emmintrin.h>
+
 #include <array>
 #include <memory>
 
@@ -17,32 +19,64 @@ static constexpr auto kDepthChange = [] {
 
 static int8_t DepthChange(char c) { return kDepthChange[static_cast<unsigned char>(c)]; }
 
+// Where a literal in simple quotes ends; -1 when it takes the tokenizer to tell.
+static Py_ssize_t FindPlainStringEnd(const char* buf, Py_ssize_t pos, Py_ssize_t end) {
+  char quote = buf[pos];
+  if (pos + 2 < end && buf[pos + 1] == quote && buf[pos + 2] == quote) return -1;  // three quotes
+  for (Py_ssize_t i = pos + 1; i < end; ++i) {
+    if (buf[i] == quote) return i + 1;
+    if (buf[i] == '\\') ++i;
+  }
+  return -1;
+}
+
 Py_ssize_t _FindStringEndNonNested(const tNonNestedStruct& search, Py_ssize_t pos) {
   const char* buf = search.fBuf;
   auto is = [&](Py_ssize_t i, char lower) { return i >= 0 && (buf[i] | 0x20) == lower; };
   // The tokenizer must see that it is an f-string: its fields may hold the same quotes.
   if (is(pos - 1, 'f')) pos -= 1;
   else if (is(pos - 1, 'r') && is(pos - 2, 'f')) pos -= 2;
+  else if (Py_ssize_t end = FindPlainStringEnd(buf, pos, search.fEnd); end >= 0) return end;
   return GetTokenEndBuf(buf, search.fEnd, pos, false);
 }
 
+// The next position at or after i that holds c, a bracket or a quote: sixteen bytes at a time while there are as many.
+static Py_ssize_t SkipOrdinary(const char* buf, Py_ssize_t i, Py_ssize_t end, char c) {
+  for (; i + 16 <= end; i += 16) {
+    __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(buf + i));
+    auto are = [](__m128i some, char value) { return _mm_cmpeq_epi8(some, _mm_set1_epi8(value)); };
+    __m128i upper = _mm_and_si128(bytes, _mm_set1_epi8(char(0xDF)));  // [ for {, ] for }
+    __m128i even = _mm_and_si128(bytes, _mm_set1_epi8(char(0xFE)));   // ( for )
+    __m128i found = _mm_or_si128(
+        _mm_or_si128(are(bytes, c), are(even, '(')),
+        _mm_or_si128(_mm_or_si128(are(upper, '['), are(upper, ']')), _mm_or_si128(are(bytes, '\''), are(bytes, '"'))));
+    if (int mask = _mm_movemask_epi8(found)) return i + __builtin_ctz(mask);
+  }
+  while (i < end && buf[i] != c && !DepthChange(buf[i])) ++i;
+  return i;
+}
+
 Py_ssize_t FindNextNonNestedStruct(tNonNestedStruct& search) {
-  while (search.fPos < search.fEnd) {
-    Py_ssize_t i = search.fPos++;
-    char c = search.fBuf[i];
-    if (c == search.fFirstByte && search.fDepth == 0) {
-      std::string_view rest(search.fBuf + i, search.fEnd - i), to_find(search.fToFind, search.fToFindLen);
-      if (rest.starts_with(to_find)) {
+  const char* const buf = search.fBuf;
+  const Py_ssize_t end = search.fEnd;
+  const char first = search.fFirstByte;
+  int32_t depth = search.fDepth;
+  for (Py_ssize_t i = search.fPos; (i = SkipOrdinary(buf, i, end, first)) < end;) {
+    char c = buf[i];
+    int8_t change = DepthChange(c);
+    if (c == first && depth == 0) {
+      std::string_view rest(buf + i, end - i), to_find(search.fToFind, search.fToFindLen);
+      if (to_find.size() == 1 || rest.starts_with(to_find)) {
         for (char matched : to_find)
-          if (int8_t change = DepthChange(matched); change != kQuote) search.fDepth += change;
-        search.fPos = i + search.fToFindLen;
+          if (int8_t by = DepthChange(matched); by != kQuote) depth += by;
+        search.fPos = i + to_find.size(), search.fDepth = depth;
         return i;
       }
     }
-    if (int8_t change = DepthChange(c); change == kQuote)
-      search.fPos = std::max(i + 1, _FindStringEndNonNested(search, i));
-    else search.fDepth += change;
+    if (change == kQuote) i = std::max(i + 1, _FindStringEndNonNested(search, i));
+    else depth += change, ++i;
   }
+  search.fPos = end, search.fDepth = depth;
   return -1;
 }
 
