@@ -1,6 +1,19 @@
 """Two ways of doing the same work, timed in turn, so that a busy machine slows both."""
+import pathlib
 import statistics
+import sysconfig
 import time
+import tokenize
+
+
+def library():
+    """The source text of each module of the standard library."""
+    root = pathlib.Path(sysconfig.get_path("stdlib"))
+    left_out = {root / "test", root / "site-packages", root / "dist-packages"}
+    for path in sorted(root.rglob("*.py")):
+        if path.is_file() and not left_out & set(path.parents):
+            with tokenize.open(path) as file:
+                yield file.read()
 
 
 def compare(title, ours, peer, rounds=7):

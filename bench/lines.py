@@ -1,21 +1,10 @@
 """Tokens and logical lines of the standard library, beside tokenize; and statements of many lines, half and whole."""
 import collections
 import io
-import pathlib
-import sysconfig
 import tokenize
 
-from against import compare
+from against import compare, library
 from pysource import codelexer, stmtspan
-
-
-def library():
-    root = pathlib.Path(sysconfig.get_path("stdlib"))
-    left_out = {root / "test", root / "site-packages", root / "dist-packages"}
-    for path in sorted(root.rglob("*.py")):
-        if path.is_file() and not left_out & set(path.parents):
-            with tokenize.open(path) as file:
-                yield file.read()
 
 
 def over_library(work):
