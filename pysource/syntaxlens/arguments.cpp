@@ -66,8 +66,11 @@ ArgInfoList GetDefiningArgInfoList(CNode* node) {
   }
   if (!Is<CDefiningArglistNode>(node)) {
     if (!node && py::gAssertions) py::NoneHasNo("fText");
-    if (!Is<CNameLiteral>(node) && py::gAssertions)
-      py::Raise(PyExc_AssertionError, "%R", py::MakeTuple(py::ToPython(node), py::Object(node->fText)).get());
+    if (!Is<CNameLiteral>(node) && py::gAssertions) {
+      py::Object about = py::MakeTuple(py::ToPython(node), py::Object(node->fText));
+      PyErr_SetObject(PyExc_AssertionError, py::Call(PyExc_AssertionError, about).get());
+      throw py::Error{};
+    }
     return {{node, nullptr, nullptr, nullptr, {}}};
   }
 

@@ -10,6 +10,8 @@ py::Variable kListInstanceName, kDictInstanceName, kSetInstanceName, kTupleInsta
 static void AddConstants(py::Module& m) {
   m.Add("kPy2DefaultGrammar", kPy2DefaultGrammar);
   m.Add("kPy3DefaultGrammar", kPy3DefaultGrammar);
+  py::Object literals = py::MakeTuple(py::MakeStr("None"), py::MakeStr("True"), py::MakeStr("False"));
+  m.Add("kNamedLiterals", py::Object::Take(PyFrozenSet_New(literals.get())));
   const _CBuiltinTypeNames& types = BuiltinTypeNames();
   auto add = [&](const char* name, py::Variable& variable, const py::Object& type) {
     variable = BuildLiteralInfo(type.get(), {});
