@@ -7,6 +7,9 @@ namespace py {
 // Convert<T>::From(object, argument name) reads an argument, Convert<T>::To(value) makes a new reference of a result.
 template <class T>
 struct Convert;
+template <class T>
+requires(!std::derived_from<T, Instance>) struct Convert<const T&> : Convert<T> {
+};
 
 // A value that comes from elsewhere than an argument, such as what an override returned, has no name (null).
 [[noreturn]] inline void RaiseType(const char* name, PyTypeObject* expected, PyObject* got) {

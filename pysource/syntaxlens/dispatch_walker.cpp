@@ -22,7 +22,7 @@ void LineWalker::RunWalk(CStmtSpan* logical, const std::function<void()>& visit)
   }
 }
 
-void LineWalker::Visit::Refuse(const char* msg, const CNode& node) const {
+void LineWalker::Visiting::Refuse(const char* msg, const CNode& node) const {
   RaiseSyntaxError(msg, walker_._fLogical.native(), node.fContext);
 }
 
@@ -40,7 +40,7 @@ void CDispatchWalker::Walk(CNode* node, CStmtSpan* logical, bool) {
 
 void CDispatchWalker::_VisitNode(CNode* node) {
   if (!node) py::NoneHasNo("fChildren");
-  Visit visit(*this, *node);
+  Visiting visiting(*this, *node);
   if (!Dispatch(*node)) return;
   for (size_t i = 0; i < node->fChildren.size(); ++i) {  // Python code may give the tree back meanwhile
     py::Ref<CNode> child = node->fChildren[i];

@@ -24,9 +24,10 @@ bool CAtom::IsComprehension() {
 bool CAtom::IsLiteral() { return !IsComprehension(); }
 
 // Brackets that hold nothing but brackets pass on what these hold. There may be thousands, so this is a loop.
-CAtom::Elements CAtom::FindElements() {
+Elements Elements::Of(CNode* node) {
   Elements found;
-  for (CAtom* atom = this; atom;) {
+  if (auto* list = As<CTestListStarExpr>(node)) found.list = list;
+  for (CAtom* atom = As<CAtom>(node); atom;) {
     bool is_list = TextIs(atom->GetInitialBracket(), "[");
     if (atom->Length() != 3 || !(is_list || atom->fChildren[0]->HasText("(")) || !atom->IsLiteral()) break;
     CNode* inner = atom->fChildren[1].native();
@@ -40,19 +41,18 @@ CAtom::Elements CAtom::FindElements() {
   return found;
 }
 
-Py_ssize_t CAtom::GetSubExprCount() {
-  Elements found = FindElements();
-  return found.list        ? found.list->GetSubExprCount()
-         : found.listmaker ? found.listmaker->GetSubExprCount()
-                           : !!found.single;
+Py_ssize_t Elements::Count() const {
+  return list ? list->GetSubExprCount() : listmaker ? listmaker->GetSubExprCount() : !!single;
 }
 
-py::Ref<CExpression> CAtom::GetSubExpr(Py_ssize_t i) {
-  Elements found = FindElements();
-  if (found.list) return found.list->GetSubExpr(i);
-  if (found.listmaker) return found.listmaker->GetSubExpr(i);
-  return py::Ref<CExpression>(i == 0 ? found.single : nullptr);
+py::Ref<CExpression> Elements::operator[](Py_ssize_t i) const {
+  if (list) return list->GetSubExpr(i);
+  if (listmaker) return listmaker->GetSubExpr(i);
+  return py::Ref<CExpression>(i == 0 ? single : nullptr);
 }
+
+Py_ssize_t CAtom::GetSubExprCount() { return Elements::Of(this).Count(); }
+py::Ref<CExpression> CAtom::GetSubExpr(Py_ssize_t i) { return Elements::Of(this)[i]; }
 
 bool CAtom::IsTwoPlusStringLiterals() { return !fChildren.empty() && Is<CStringLiteral>(fChildren[0].native()); }
 

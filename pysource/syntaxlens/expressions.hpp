@@ -24,6 +24,17 @@ struct py::Convert<std::optional<NodePairList>> {
   static PyObject* To(const std::optional<NodePairList>& pairs);
 };
 
+// The elements of a display or list, found once for those who want them all. At most one of the three is set.
+struct Elements {
+  CExpression* list = nullptr;
+  CListmakerNode* listmaker = nullptr;
+  CExpression* single = nullptr;  // that of a list without a comma
+
+  static Elements Of(CNode* node);  // none of other expressions
+  Py_ssize_t Count() const;
+  py::Ref<CExpression> operator[](Py_ssize_t i) const;
+};
+
 // Something in brackets, or two and more string literals in a row.
 class CAtom final : public NodeClass<CExpression, NodeKind::kAtom> {
  public:
@@ -36,14 +47,6 @@ class CAtom final : public NodeClass<CExpression, NodeKind::kAtom> {
   virtual bool IsSetLiteral();
   virtual std::optional<NodePairList> GetDictLiteralPairList();  // none when a "**" is among the pairs
   virtual std::optional<NodeList> GetSetLiteralMemberList();
-
- private:
-  struct Elements {  // at most one of the three, single the last choice
-    CExpression* list = nullptr;
-    CListmakerNode* listmaker = nullptr;
-    CExpression* single = nullptr;  // that of a list without a comma
-  };
-  Elements FindElements();
 };
 
 // A chain of operators of one precedence, or "not".

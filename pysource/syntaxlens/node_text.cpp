@@ -247,6 +247,8 @@ void AddTextConverter(py::Module& m) {
       .ReadOnly<&T::_fIncludeArgText>("_fIncludeArgText")
       .ReadOnly<&T::_fRecursionDepth>("_fRecursionDepth")
       .ReadOnly<&T::_fMaxDepth>("_fMaxDepth")
+      .Pickled<&T::_fIncludeArgText, &T::_fIncludeBracketText, &T::_fIncludeStringContents, &T::_fMaxDepth,
+               &T::_fRecursionDepth>()
       .Method<&T::TextForHintNode>("TextForHintNode", {{"node"}})
       .Method<&T::TextForNode>("TextForNode", {{"node"},
                                                {"dotted_name_only", false},

@@ -11,7 +11,8 @@
 
 // Text that Python gives as a bytes object. None is a view without data.
 struct BytesArgument : std::string_view {
-  BytesArgument(std::string_view text = {}) : std::string_view(text) {}
+  BytesArgument() = default;
+  BytesArgument(const std::convertible_to<std::string_view> auto& text) : std::string_view(text) {}
   bool IsNone() const { return !data(); }
 };
 template <>
@@ -35,32 +36,38 @@ class TextSet {
  private:
   std::string all_;
   std::vector<size_t> ends_;
-  std::vector<uint32_t> slots_;  // hash table of positions in ends_, counted from 1; only when there are many texts
-  void Place(std::string_view text, uint32_t number);
+  std::vector<uint32_t> slots_;  // a hash table: the texts' numbers, counted from 1
+  uint32_t* FindSlot(std::string_view text);
+};
+
+template <>
+struct py::Convert<TextSet> {  // a dictionary of str, each with an empty str
+  static TextSet From(PyObject* o, const char* name);
+  static PyObject* To(const TextSet& texts);
 };
 
 // What walkers have in common: they walk one line at a time, and give up on a tree that is too large or too deep.
 class LineWalker : public py::Instance {
  public:
-  PY_COLLECTED(py::Instance, _fLogical)
-
- protected:
   py::Ref<CStmtSpan> _fLogical;  // during a walk
   int _fVisitCount = 0, _fRecurseCount = 0;
   int _fMaxVisits = 10000, _fMaxRecurseCount = 40;
 
+  PY_COLLECTED(py::Instance, _fLogical)
+
+ protected:
   // Runs the function as a walk over the line. A RuntimeError, such as that of a recursion, is printed and ends it.
   void RunWalk(CStmtSpan* logical, const std::function<void()>& visit);
 
-  class Visit {  // of one node, while it lives; raises SyntaxError beyond the limits
+  class Visiting {  // one node, while it lives; raises SyntaxError beyond the limits
    public:
-    Visit(LineWalker& walker, const CNode& node) : walker_(walker), depth_(walker._fRecurseCount) {
+    Visiting(LineWalker& walker, const CNode& node) : walker_(walker), depth_(walker._fRecurseCount) {
       if (++walker._fVisitCount > walker._fMaxVisits) Refuse("Maximum number of node visits exceeded", node);
       if (depth_ >= walker._fMaxRecurseCount) Refuse("Maximum recursion depth exceeded", node);
       walker._fRecurseCount = depth_ + 1;
     }
-    Visit(const Visit&) = delete;
-    ~Visit() { walker_._fRecurseCount = depth_; }
+    Visiting(const Visiting&) = delete;
+    ~Visiting() { walker_._fRecurseCount = depth_; }
 
    private:
     [[noreturn]] void Refuse(const char* msg, const CNode& node) const;
@@ -68,6 +75,8 @@ class LineWalker : public py::Instance {
     int depth_;
   };
 };
+
+class ChainText;
 
 // An extra trailer is what the value of a target is reached through: b is v[1] in "a, b = v".
 class CNodeWalker final : public LineWalker {
@@ -77,6 +86,9 @@ class CNodeWalker final : public LineWalker {
   bool _fPy3 = true;
   Py_ssize_t _fMaxOperatorExpressionLength = 120;
   py::Ref<CNodeToTextConverter> _fToText;
+  bool _fLoadNameContext = true;      // else names are being bound
+  bool _fStoreWithinSubExpr = false;  // and belong to an expression, not to the scope
+  TextSet _fLoadedNames;              // what the line reads
 
   PY_COLLECTED(LineWalker, _fToText)
 
@@ -88,13 +100,14 @@ class CNodeWalker final : public LineWalker {
   void _ProcessNamesFound(CNode& node);
   void _VisitChildren(CNode& node);
   void _RaiseIfNotInstance(CNode* node, PyObject* cls);
-  void _VisitNode(CNode& node);
+  void _VisitNode(CNode* node);
 
   // ---- names, imports, scope statements
-  void _VisitLoadContextNode(CNode& node);
+  void _VisitLoadContextNode(CNode* node);
+  // The name is an atom (trailer_i -1) or that of an attribute, with what stands before it.
   void _VisitNameLiteral(CNameLiteral& node, CNode* atom_node, const NodeSpan& all_trailers, int trailer_i);
   void _VisitDottedName(CDottedName& node);
-  void _ProcessLoadName(std::string_view name) { loaded_names_.Add(name); }
+  void _ProcessLoadName(std::string_view name);
   void _VisitImportNames(CImportNamesStmt& node);
   void _VisitFromImport(CFromImportStmt& node);
   void _VisitGlobalStmt(CGlobalStmt& node);
@@ -111,7 +124,7 @@ class CNodeWalker final : public LineWalker {
   void _VisitExceptClause(CExceptClause& exc_clause);
 
   // ---- assignments and other targets
-  void _VisitStoreContextNode(CNode& node, bool within_sub_expr = false);
+  void _VisitStoreContextNode(CNode* node, bool within_sub_expr = false);
   void _VisitExprStmt(CExprStmt& node);
   void _VisitAssignment(CExprStmt& node);
   void _VisitAugAssign(CExprStmt& node);
@@ -155,9 +168,25 @@ class CNodeWalker final : public LineWalker {
   void _AddArgInfoBytes(PyObject* name, PyObject* ibytes);
 
  private:
-  bool _fLoadNameContext = true;
-  bool _fStoreWithinSubExpr = false;  // the name being bound belongs to an expression, not to the scope
-  TextSet loaded_names_;
+  friend class ChainText;
+
+  size_t text_size_ = 0;  // of all that was written in this walk
+  static constexpr size_t kMaxTextSize = 64 << 20, kRecordOverhead = 150;
+
+  void VisitInContext(CNode* node, bool load, bool within_sub_expr);
+  void VisitName(CNode& leaf, BytesArgument name, bool more_follows);
+  void VisitCall(CExpression* atom, BytesArgument trailers, bool has_trailers, CNode* arglist);
+  void AppendDiscardedCall(CNode* atom, const NodeSpan& trailers, ChainText& text);
+  void ProcessTargets(CNode* lhs, CNode* rhs, std::string& extra_trailer);
+  void AddRecord(PyObject* name, PyObject* info, void (CStmtSpan::*append)(PyObject*, PyObject*),
+                 const char* append_name);
+
+  // These append nothing and answer false, or give None, when there is no such text.
+  CNodeToTextConverter& ToText() const;
+  bool Write(std::string& out, CNode* node, TextOptions options = {});
+  bool WriteTrailers(std::string& out, const NodeSpan& trailers, TextOptions options = {});
+  py::Object MakeText(CNode* node, TextOptions options = {});
+  void CountText(size_t size);
 };
 
 // Visits each node and lets a table, by the node's exact class, decide about its children. The base of walkers that

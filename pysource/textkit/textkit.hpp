@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstring>
 #include <initializer_list>
+#include <string>
 #include <string_view>
 
 #include "binding/binding.hpp"
@@ -38,6 +39,7 @@ struct Utf8Part {
   std::string_view text;
   Utf8Part(std::string_view text) : text(text) {}
   Utf8Part(const char* text) : text(text) {}
+  Utf8Part(const std::string& text) : text(text) {}
   Utf8Part(PyObject* s) : text(s && s != Py_None ? GetUtf8PtrAndSize(s) : std::string_view()) {}
   Utf8Part(const py::Object& s) : Utf8Part(s.get()) {}
 };

@@ -1,0 +1,95 @@
+// Functions, classes, their decorators, lambdas, and the names of exceptions.
+#include "pysource/namefacts/namefacts.hpp"
+#include "pysource/syntaxlens/drafts.hpp"
+#include "pysource/syntaxlens/syntax_errors.hpp"
+#include "pysource/syntaxlens/syntaxlens.hpp"
+
+void CNodeWalker::_VisitFuncdef(CFuncdefStmt& node) {
+  if (py::Own<py::Str> name = node.GetFunctionName()) _AddNameDefined(name.get());
+  if (py::Ref<CParametersNode> parameters = node.GetParameters()) _VisitParameters(*parameters);
+  if (py::Ref<CExpression> returns = node.GetReturnType()) _VisitNode(returns.native());
+}
+
+void CNodeWalker::_VisitParameters(CParametersNode& node) { _ProcessDefiningArgList(GetDefiningArgInfoList(&node)); }
+
+void CNodeWalker::_ProcessDefiningArgList(const ArgInfoList& arg_list) {
+  for (const ArgInfo& arg : arg_list) {
+    if (!arg.nested.empty()) {
+      py::Recursion deeper;
+      _ProcessDefiningArgList(arg.nested);
+      continue;
+    }
+    if (!arg.name) continue;
+    py::Assert(bool(arg.name->fText));
+    py::Object name = AsUtf8(arg.name->fText.OrNone());
+    _AddArgNameDefined(name.get());
+
+    py::Object info;
+    if (arg.value) info = _TypeEquivForNode(arg.value);
+    else if (arg.prefix && py::ViewStr(arg.prefix) == "*") info = kTupleInstanceName;
+    else if (arg.prefix && py::ViewStr(arg.prefix) == "**") info = kDictInstanceName;
+    if (info) _AddArgInfoBytes(name.get(), info.get());
+
+    if (arg.value) _VisitNode(arg.value);
+    if (arg.type_expr) _VisitNode(arg.type_expr);
+  }
+}
+
+void CNodeWalker::_VisitLambdaExpr(CLambdaExpr& node) {
+  if (py::Ref<CNode> arguments = node.GetArgumentsNode())
+    _ProcessLambdaDefiningArgList(GetDefiningArgInfoList(arguments.native()));
+  _VisitNode(node.GetBodyExpr().native());
+}
+
+void CNodeWalker::_ProcessLambdaDefiningArgList(const ArgInfoList& arg_list) {
+  for (const ArgInfo& arg : arg_list) {
+    if (!arg.nested.empty()) {
+      py::Recursion deeper;
+      _ProcessLambdaDefiningArgList(arg.nested);
+      continue;
+    }
+    if (arg.name) _VisitStoreContextNode(arg.name, true);
+    if (arg.value) _VisitNode(arg.value);
+  }
+}
+
+void CNodeWalker::_VisitClassdef(CClassdefStmt& node) {
+  if (py::Own<py::Str> name = node.GetClassName()) _AddNameDefined(name.get());
+  for (const ArgInfo& base : node.GetBaseClassList()) _VisitNode(base.value);
+}
+
+// "@a.b(c)" is recorded as a call. What else an expression may have behind or around that is only read.
+void CNodeWalker::_VisitSingleDecorator(CSingleDecorator& node) {
+  py::Ref<CNode> dotted = node.GetDottedName();
+  _VisitNode(dotted.native());
+  if (std::optional<ArgInfoList> args = node.GetUsedArgList()) {
+    Draft text;
+    bool has_text = Write(*text, dotted.native());
+    std::string_view callee = *text;
+    size_t dot = std::min(callee.find('.'), callee.size());
+    _ProcessFunctionCall(has_text ? BytesArgument(callee.substr(0, dot)) : BytesArgument(), callee.substr(dot), *args);
+  }
+  if (dotted->HasText("(")) _VisitNode(node.GetChild(2).native());
+  for (const py::Ref<CNode>& child : node.fChildren)
+    if (auto* trailer = As<CTrailer>(child))
+      if (py::Ref<CNode> inside = trailer->GetNestedNode()) _VisitNode(inside.native());
+}
+
+void CNodeWalker::_VisitExceptClause(CExceptClause& node) {
+  py::Ref<CNode> target = node.GetTarget(), exception = node.GetExceptionType();
+  if (!exception) return;
+  _VisitNode(exception.native());
+  if (!target) return;
+  if (!Is<CNameLiteral>(target.native()))
+    RaiseSyntaxError("Name in except clause must be a simple name", _fLogical.native(), target->fContext);
+  _ProcessTargets(target.native(), nullptr);
+
+  auto add_instance_of = [&](CNode* type) {
+    py::Object name = MakeText(type, {.dotted_name_only = true});
+    if (name) _AddNodeInfoStr(target.native(), GetInstanceNameForClass(name.get()).get());
+    return bool(name);
+  };
+  if (add_instance_of(exception.native())) return;
+  if (std::optional<NodeList> types = ExpandSeqLiteral(exception.native()))
+    for (const py::Ref<CNode>& type : *types) add_instance_of(type.native());
+}
