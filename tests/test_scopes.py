@@ -1,10 +1,10 @@
 import copy
-import gc
 import pickle
 import subprocess
 import sys
 
 import pytest
+from references import keeps_no_references
 from pysource import namefacts
 from pysource.namefacts import GlobalScope, NormalizedScope, Scope, scopenameops
 from vexabase import location
@@ -175,9 +175,16 @@ def test_scopes_that_nobody_holds_are_gone():
     assert cache._fScopeDict == cache._fWeakRefDict == {}
     again = cache.Get(LOC, "f0")
     assert (again.fPrimaryScanned, again._fParent, again._unspecialized_name, hash(again)) == (False, None, None, hash((LOC, "f0|0|")))
-    del cache, again
-    gc.collect()
-    assert not [o for o in gc.get_objects() if type(o) is namefacts._CScopeCache and not o._fScopeDict and o is not None][1:]
+
+
+def test_nothing_is_forgotten():
+    def use():
+        scope = Scope(LOC, "C[int].f")
+        scope.Parent(), scope.Unspecialized(), scope.GetDefLineScope(), scope.AsExpr().GetAsScope()
+        expr("(:u/x/b.py :sA|0| x[int])").UnwrapAndPopPrefixes()
+        namefacts._CScopeCache().Get(LOC, "f")  # goes with the cycle that its callback makes
+
+    keeps_no_references(use)
 
 
 def test_scopes_of_equal_locations_are_shared():
