@@ -63,14 +63,14 @@ static void Start(py::Module& m) {
   kPy3DefaultGrammar = py::MakeStr("Python-Grammar-3.8");
 
   AddBasicNodes(m);
-  if (AddAnalyzerBase) AddAnalyzerBase(m);
-  if (AddTextConverter) AddTextConverter(m);
-  if (AddNodeFactory) AddNodeFactory(m);
+  AddAnalyzerBase(m);
+  AddTextConverter(m);
+  AddNodeFactory(m);
   AddNodes(m);
-  if (AddWalkers) AddWalkers(m);
-  if (AddParser) AddParser(m);
+  AddWalkers(m);
+  AddParser(m);
   if (AddTypeHintWalker) AddTypeHintWalker(m);
-  if (AddAnalyzer) AddAnalyzer(m);
+  AddAnalyzer(m);
 
   for (const char* module : {"pysource._quickreach", "vexabase.destroyable", "pysource.placestash"}) py::Import(module);
   m.Import("", {"keyword", "re", "sys", "token", "os", "time", "typing"});

@@ -17,13 +17,13 @@ extern py::Variable kListInstanceName, kDictInstanceName, kSetInstanceName, kTup
 // What decides the node class of a grammar symbol or token, for the parser's class attribute of this name.
 py::Object MakeClsForState();
 
-// Each part of the module adds its types when the module starts; they keep the order of these calls.
-[[gnu::weak]] void AddAnalyzerBase(py::Module& m);    // CPGenAnalyzer
-[[gnu::weak]] void AddTextConverter(py::Module& m);   // CNodeToTextConverter
-[[gnu::weak]] void AddNodeFactory(py::Module& m);     // CNodeFactory
-[[gnu::weak]] void AddWalkers(py::Module& m);         // CNodeWalker, CDispatchWalker
-[[gnu::weak]] void AddParser(py::Module& m);          // CMatchCaseStatementParser, CPGenParserImpl
-[[gnu::weak]] void AddTypeHintWalker(py::Module& m);  // CTypeHintWalker
-[[gnu::weak]] void AddAnalyzer(py::Module& m);        // CPGenAnalyzerImpl
+// Each part of the module adds its types when the module starts, in the order in which Python finds them there.
 void AddBasicNodes(py::Module& m);
+void AddAnalyzerBase(py::Module& m);   // CPGenAnalyzer
+void AddTextConverter(py::Module& m);  // CNodeToTextConverter
+void AddNodeFactory(py::Module& m);    // CNodeFactory
 void AddNodes(py::Module& m);
+void AddWalkers(py::Module& m);                       // CNodeWalker, CDispatchWalker
+void AddParser(py::Module& m);                        // CMatchCaseStatementParser, CPGenParserImpl
+[[gnu::weak]] void AddTypeHintWalker(py::Module& m);  // CTypeHintWalker
+void AddAnalyzer(py::Module& m);                      // CPGenAnalyzerImpl
