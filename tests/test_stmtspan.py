@@ -5,6 +5,7 @@ import pickle
 import time
 
 import pytest
+from references import keeps_no_references
 
 from pysource import codelexer, stmtspan
 
@@ -207,3 +208,18 @@ def test_words_are_counted():
     line.UpdateWordDicts(-2, *counts)
     assert counts == ({}, {}, {})
     assert single("x = '''ab é_1")._GetWords(True) == (["x"], ["ab", "é_1"], [])
+
+
+def test_no_references_stay_behind():
+    text = "def f(a: 'List[' 'A]') -> 'B': return f'{a!r:>{b + f\"{c}\"}}'  # type: ignore\nx = (1,\nclass C: pass\ny = f'{z"
+
+    def work():
+        for line in read(text):
+            line.AppendTypeEquiv("x", b":c")
+            line.SetScopeName("f")
+            line.Copy().UpdateWordDicts(1, {}, {}, {})
+            line.GetExpLogicals(0, 3)
+        for wrong in (b"a\n\0", b"\xff"):
+            with pytest.raises(ValueError):
+                read(wrong)
+    keeps_no_references(work)

@@ -6,16 +6,6 @@
 
 namespace {
 
-constexpr struct {
-  const char* name;
-  int id;
-  const char* text;
-} kTokenIds[] = {
-#define ROW(name, id, text) {"kTokenId_" #name, id, text},
-    TOKEN_IDS(ROW)
-#undef ROW
-};
-
 py::Variable gModule;
 
 py::Object GetStringForTokenId(int tok_id) {
@@ -35,14 +25,13 @@ py::Object FirstCharacter(PyObject* src, Py_ssize_t start, Py_ssize_t end) {
 }
 
 void AddTokenIds(py::Module& module) {
-  py::Object texts = py::Object::Take(PyTuple_New(kTokenId_BACKSLASH + 1));
-  for (Py_ssize_t i = 0; i <= kTokenId_BACKSLASH; ++i) PyTuple_SET_ITEM(texts.get(), i, Py_None);
-  for (auto& [name, id, text] : kTokenIds) {
-    if (text) PyTuple_SET_ITEM(texts.get(), id, py::ToPython(text).release());
-    module.Add(name, py::ToPython(id));
-  }
-  module.Add("kTokenTextById", texts);
+#define ADD(name, id, text) module.Add("kTokenId_" #name, py::ToPython(id));
+  TOKEN_IDS(ADD)
+#undef ADD
   module.Add("kMaxFstringNesting", py::ToPython(kMaxFstringNesting));
+  py::Object texts = py::MakeList();
+  for (const char* text : kTokenTexts) py::Append(texts.get(), text ? py::ToPython(text).get() : Py_None);
+  module.Add("kTokenTextById", py::Object::Take(PyList_AsTuple(texts.get())));
 }
 
 void Start(py::Module& module) {

@@ -1,6 +1,8 @@
 // The kinds of tokens. Their ids are those that the grammars' numbering is made from.
 #pragma once
 
+#include <array>
+
 // X(name, id, text): the text as the token is written, a placeholder where that varies.
 #define TOKEN_IDS(X)                 \
   X(ENDMARKER, 0, nullptr)           \
@@ -76,3 +78,12 @@ enum TokenId : int {  // kTokenId_NAME and so on
   TOKEN_IDS(DEFINE_ID)
 #undef DEFINE_ID
 };
+
+// The texts by id.
+inline constexpr auto kTokenTexts = [] {
+  std::array<const char*, kTokenId_BACKSLASH + 1> texts{};
+#define ADD_TEXT(name, id, text) texts[id] = text;
+  TOKEN_IDS(ADD_TEXT)
+#undef ADD_TEXT
+  return texts;
+}();

@@ -25,11 +25,11 @@ void _ReleaseStmtSpanBuilder(PyObject* builder) { UnusedBuilders().push_back(py:
 // ---- building a line
 
 void _CStmtSpanBuilder::_ConvertTokens(PyObject* toks) {
-  for (Py_ssize_t i = 0, n = PyList_GET_SIZE(toks); i < n; ++i) {
-    PyObject* tok = PyList_GET_ITEM(toks, i);
-    if (!PyUnicode_Check(tok) && !PyBytes_Check(tok))
-      py::Raise(PyExc_TypeError, "object of type 'NoneType' has no len()");
-    py::Check(PyList_SetItem(toks, i, MakeTokenStr(GetUtf8PtrAndSize(tok)).release()));
+  for (Py_ssize_t i = 0; i < PyList_GET_SIZE(toks); ++i) {
+    py::Object tok = AsStr(PyList_GET_ITEM(toks, i));
+    if (tok.IsNone()) py::Raise(PyExc_TypeError, "object of type 'NoneType' has no len()");
+    if (PyUnicode_GET_LENGTH(tok.get()) <= kLongestInternedToken) tok = Intern(tok.get());
+    py::Check(PyList_SetItem(toks, i, tok.release()));
   }
 }
 
@@ -68,7 +68,7 @@ py::Ref<CStmtSpan> _CStmtSpanBuilder::Build(const LineData& data, const TokenLis
 
 void _CStmtSpanBuilder::_PrepForListChanges() {
   auto copy = [](py::Object& working, const py::Object& received) {
-    if (working.get() == received.get()) working = py::Object::Take(PySequence_List(received.get()));
+    if (received && working.get() == received.get()) working = py::Object::Take(PySequence_List(received.get()));
   };
   copy(fToks, fOrigToks);
   copy(fTokTypes, fOrigTokTypes);
@@ -87,35 +87,31 @@ void _CStmtSpanBuilder::_AddToExpLogicals(const Lines& lines) {
 
 // Replaces the tokens of each f-string by one that holds its source text.
 std::vector<_CStmtSpanBuilder::JoinedFstring> _CStmtSpanBuilder::JoinFstrings() {
-  Items toks(fToks.get()), ttypes(fTokTypes.get()), positions(fPositions.get());
+  Items toks(fToks), ttypes(fTokTypes), positions(fPositions);
   const Py_ssize_t count = ttypes.size();
-  auto find_start = [&](Py_ssize_t i) {
-    while (i < count && AsInt(ttypes[i]) != kTokenId_FSTRING_START) ++i;
-    return i;
-  };
-  Py_ssize_t start_i = find_start(0);
-  if (start_i == count) return {};
+  Py_ssize_t first_i = 0;
+  while (first_i < count && AsInt(ttypes[first_i]) != kTokenId_FSTRING_START) ++first_i;
+  if (first_i == count) return {};
 
   std::vector<JoinedFstring> joined;
-  std::vector<TokenEntry> result;
-  result.reserve(count);
-  auto keep = [&](Py_ssize_t i) {
-    result.push_back({py::Object::Share(toks[i]), py::Object::Share(ttypes[i]), py::Object::Share(positions[i])});
-  };
-  for (Py_ssize_t i = 0; i < count; start_i = find_start(i)) {
-    for (; i < start_i; ++i) keep(i);
-    if (i == count) break;
-    Py_ssize_t end_i = _FindFstringEnd(fTokTypes.get(), i);
-    bool is_open = end_i == -1;
-    if (is_open) end_i = count;
-    joined.push_back({Py_ssize_t(result.size()), _FindFstringFields(i + 1, end_i)});
-    std::string text(is_open ? kErrorTokenPrefixText : "");
-    text += Rows().Text(TokenStart(i), is_open ? Rows().end() : TokenEnd(end_i));
-    py::Object ttype = py::ToPython(int(is_open ? kTokenId_ERRORTOKEN : kTokenId_STRING));
-    result.push_back({MakeTokenStr(text), ttype, py::Object::Share(positions[i])});
-    i = is_open ? count : end_i + 1;
+  std::vector<TokenEntry> entries;
+  entries.reserve(count);
+  for (Py_ssize_t i = 0; i < count; ++i) {
+    TokenEntry entry = {py::Object::Share(toks[i]), py::Object::Share(ttypes[i]), py::Object::Share(positions[i])};
+    if (i >= first_i && AsInt(ttypes[i]) == kTokenId_FSTRING_START) {
+      const Py_ssize_t found = _FindFstringEnd(fTokTypes.OrNone(), i);
+      const bool is_open = found == -1;
+      const Py_ssize_t end_i = is_open ? count : found;
+      joined.push_back({Py_ssize_t(entries.size()), _FindFstringFields(i + 1, end_i)});
+      std::string text(is_open ? kErrorTokenPrefixText : "");
+      text += Rows().Text(TokenStart(i), is_open ? Rows().end() : TokenEnd(end_i));
+      entry.tok = MakeTokenStr(text);
+      entry.ttype = py::ToPython(int(is_open ? kTokenId_ERRORTOKEN : kTokenId_STRING));
+      i = end_i;
+    }
+    entries.push_back(std::move(entry));
   }
-  TokenLists lists = MakeTokenLists(std::move(result));
+  TokenLists lists = MakeTokenLists(std::move(entries));
   fToks = lists.toks;
   fTokTypes = lists.ttypes;
   fPositions = lists.positions;
@@ -127,8 +123,8 @@ std::vector<_CStmtSpanBuilder::JoinedFstring> _CStmtSpanBuilder::JoinFstrings() 
 void _CStmtSpanBuilder::_FindAllExpLogicals() {
   std::vector<JoinedFstring> joined = JoinFstrings();
   auto next_joined = joined.begin();
-  Tokens toks(fToks.get());
-  Items ttypes(fTokTypes.get());
+  Tokens toks(fToks);
+  Items ttypes(fTokTypes);
   Py_ssize_t parens = 0, brackets = 0, braces = 0;
   // Most strings follow no ":" or "->" that a hint could begin at. Such a colon stands outside brackets, or in those of
   // parameters.
@@ -200,29 +196,21 @@ const SourceRows& _CStmtSpanBuilder::Rows() {
   return fRows;
 }
 
-Py_ssize_t _CStmtSpanBuilder::TokenStart(Py_ssize_t i) { return Rows().OffsetOf(Place(Items(fPositions.get())[i])); }
+Py_ssize_t _CStmtSpanBuilder::TokenStart(Py_ssize_t i) { return Rows().OffsetOf(Place(Items(fPositions)[i])); }
 
 Py_ssize_t _CStmtSpanBuilder::TokenEnd(Py_ssize_t i) {
-  Py_ssize_t end = TokenStart(i) + WithoutErrorPrefix(py::ViewStr(Tokens(fToks.get())[i])).size();
+  Py_ssize_t end = TokenStart(i) + WithoutErrorPrefix(py::ViewStr(Tokens(fToks)[i])).size();
   return std::min(end, Rows().end());
 }
 
 py::Object _CStmtSpanBuilder::_GetOrigStrForTokens(Py_ssize_t start_i, Py_ssize_t end_i) {
-  Py_ssize_t end = end_i < Items(fToks.get()).size() ? TokenEnd(end_i - 1) : Rows().end();
+  Py_ssize_t end = end_i < Items(fToks).size() ? TokenEnd(end_i - 1) : Rows().end();
   return py::MakeStr(Rows().Text(TokenStart(start_i), end));
 }
 
-static void CheckRow(const SourceRows& rows, Py_ssize_t row) {
-  if (row < 0 || row >= rows.size()) py::Raise(PyExc_IndexError, "list index out of range");
-}
-
-py::Object _CStmtSpanBuilder::_GetBytesForRow(Py_ssize_t row) {
-  CheckRow(Rows(), row);
-  return py::MakeBytes(Rows().Row(row));
-}
+py::Object _CStmtSpanBuilder::_GetBytesForRow(Py_ssize_t row) { return py::MakeBytes(Rows().Row(row)); }
 
 std::string _CStmtSpanBuilder::_GetSpacePrefix(Py_ssize_t row, Py_ssize_t col) {
-  CheckRow(Rows(), row);
   return std::string(Rows().CharactersBefore({row, col}), ' ');
 }
 

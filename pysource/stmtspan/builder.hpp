@@ -38,8 +38,7 @@ class _CStmtSpanBuilder final : public py::Instance {
 
   PY_COLLECTED(py::Instance, fOrigToks, fOrigTokTypes, fOrigPositions, fToks, fTokTypes, fPositions, _fExpLogicals)
 
-  // Builds a line from str texts, ids and places, which it keeps. Rows that aren't given are those of the line's
-  // text.
+  // Builds a line from str texts, ids and places, which it keeps. Without rows they are those of the line's text.
   py::Ref<CStmtSpan> Build(const LineData& data, const TokenLists& lists, SourceRows rows = {});
 
   static void _ConvertTokens(PyObject* toks);  // bytes to str, in place
@@ -72,9 +71,7 @@ class _CStmtSpanBuilder final : public py::Instance {
   SourceRows fRows;
   std::vector<Py_ssize_t> fRowStarts;
 
-  bool IsType(const py::Variable& type) const {
-    return fStmtType.get() == type.get() || py::Equal(fStmtType.OrNone(), type.get());
-  }
+  bool IsType(const py::Variable& type) const { return fStmtType.get() == type.get(); }
   const SourceRows& Rows();
   Py_ssize_t TokenStart(Py_ssize_t i);
   Py_ssize_t TokenEnd(Py_ssize_t i);
@@ -87,6 +84,8 @@ class _CStmtSpanBuilder final : public py::Instance {
 };
 
 void MakeStatementTypes();  // once, when the module starts
+// The very object that stands for a type, for a str equal to it.
+py::Object FindStatementType(PyObject* text);
 
 // The index of the token that ends the f-string, or -1.
 Py_ssize_t _FindFstringEnd(PyObject* tok_type_list, Py_ssize_t fstring_start_i);

@@ -16,7 +16,7 @@ Py_ssize_t _FindFstringEnd(PyObject* tok_type_list, Py_ssize_t fstring_start_i) 
 // Those of the fields between two tokens, which lie in the text of an f-string or in a format spec. What belongs to
 // f-strings within a field is the field's business.
 _CStmtSpanBuilder::Lines _CStmtSpanBuilder::_FindFstringFields(Py_ssize_t start_i, Py_ssize_t end_i) {
-  Items ttypes(fTokTypes.get());
+  Items ttypes(fTokTypes);
   Lines found;
   Py_ssize_t fstring_depth = 0, brace_depth = 0, field_open = -1;
   auto add_field = [&](Py_ssize_t field_end) {
@@ -42,11 +42,15 @@ _CStmtSpanBuilder::Lines _CStmtSpanBuilder::_FindFstringFields(Py_ssize_t start_
   return found;
 }
 
-// The expression of one field and those of the fields in its format spec. The expression's rows begin with the one
-// where the field does; its text stands at the same place of them as in the source.
-_CStmtSpanBuilder::Lines _CStmtSpanBuilder::_FindFromSingleFstringField(Py_ssize_t start_i, Py_ssize_t end_i) {
-  Items toks(fToks.get()), ttypes(fTokTypes.get()), positions(fPositions.get());
-  Py_ssize_t depth = 0, expression_end = end_i, spec_colon = -1;
+struct FieldParts {
+  Py_ssize_t expression_end;
+  Py_ssize_t spec_colon;  // -1 without a format spec
+};
+
+// A field's expression ends at the first "=", "!" or ":" outside brackets.
+static FieldParts SplitField(const Items& ttypes, Py_ssize_t start_i, Py_ssize_t end_i) {
+  FieldParts parts = {end_i, -1};
+  Py_ssize_t depth = 0;
   for (Py_ssize_t i = start_i; i < end_i; ++i) {
     switch (int id = AsInt(ttypes[i])) {
       case kTokenId_LPAR:
@@ -63,17 +67,19 @@ _CStmtSpanBuilder::Lines _CStmtSpanBuilder::_FindFromSingleFstringField(Py_ssize
       case kTokenId_EQUAL:
       case kTokenId_EXCLAMATION:
         if (depth != 0) break;
-        if (expression_end == end_i) expression_end = i;
-        if (id == kTokenId_COLON && spec_colon == -1) spec_colon = i;
+        if (parts.expression_end == end_i) parts.expression_end = i;
+        if (id == kTokenId_COLON) return {parts.expression_end, i};
         break;
     }
   }
-  Lines lines(1);
-  if (spec_colon != -1) {
-    Lines in_spec = _FindFstringFields(spec_colon + 1, end_i);
-    lines.insert(lines.end(), in_spec.begin(), in_spec.end());
-  }
+  return parts;
+}
 
+// The expression of one field, followed by those of the fields in its format spec. The expression's rows begin with the
+// one where the field does, and its text stands at the same place in them as in the source.
+_CStmtSpanBuilder::Lines _CStmtSpanBuilder::_FindFromSingleFstringField(Py_ssize_t start_i, Py_ssize_t end_i) {
+  Items toks(fToks), ttypes(fTokTypes), positions(fPositions);
+  const auto [expression_end, spec_colon] = SplitField(ttypes, start_i, end_i);
   const SourceRows& rows = Rows();
   const bool runs_to_end = expression_end >= positions.size();
   const Place open = start_i > 0 ? rows.PlaceOf(TokenEnd(start_i - 1)) : Place(0, 0);
@@ -96,12 +102,16 @@ _CStmtSpanBuilder::Lines _CStmtSpanBuilder::_FindFromSingleFstringField(Py_ssize
     }
     const Place first(positions[start_i]);
     const Py_ssize_t begin = TokenStart(start_i), end = runs_to_end ? rows.end() : TokenEnd(expression_end - 1);
-    std::string text(std::max<Py_ssize_t>(first.row - open.row, 0), '\n');
-    text += _GetSpacePrefix(first.row, first.col);
-    data.line_text = py::MakeStr(text.append(rows.Text(begin, end)));
+    std::string text = _GetSpacePrefix(first.row, first.col).append(rows.Text(begin, end));
+    text.insert(0, std::max<Py_ssize_t>(first.row - open.row, 0), '\n');
+    data.line_text = py::MakeStr(text);
     data.line_count = close.row - open.row + 1;
     field_rows = rows.Window(open.row, begin, end);
   }
-  lines.front() = BuildLogical(data, MakeTokenLists(std::move(entries)), field_rows);
+  Lines lines = {BuildLogical(data, MakeTokenLists(std::move(entries)), field_rows)};
+  if (spec_colon != -1) {
+    Lines in_spec = _FindFstringFields(spec_colon + 1, end_i);
+    lines.insert(lines.end(), in_spec.begin(), in_spec.end());
+  }
   return lines;
 }

@@ -24,7 +24,7 @@ void CStmtSpan::_Init(int32_t indent, int32_t start_line, int32_t line_count, co
   fFirstLine = start_line;
   fFirstCol = first_col;
   fLineCount = line_count;
-  fTokenCount = PyTuple_GET_SIZE(fToks.get());
+  fTokenCount = PyTuple_GET_SIZE(fToks.OrNone());
   fTypeEquivs = fArgTypeEquivs = {};
   fLocalScopeName = local_scope;
   fLineText = line_text;
@@ -36,7 +36,7 @@ void CStmtSpan::_Init(int32_t indent, int32_t start_line, int32_t line_count, co
 // ---- tokens
 
 py::Object CStmtSpan::GetTokenString(Py_ssize_t i, bool skip_error_prefix) const {
-  PyObject* tok = Tokens(fToks.OrNone())[i];
+  PyObject* tok = Tokens(fToks)[i];
   if (skip_error_prefix) {
     std::string_view text = py::ViewStr(tok), source = WithoutErrorPrefix(text);
     if (source.size() != text.size()) return py::MakeStr(source);
@@ -60,7 +60,7 @@ py::Object CStmtSpan::_GetEndPosition(Py_ssize_t token_i) const {
   if (token_i == -1 && fEndPosition) return fEndPosition;
   if (token_i < 0 || token_i >= fTokenCount) token_i = fTokenCount - 1;
   if (token_i < 0) py::Raise(PyExc_IndexError, "tuple index out of range");
-  return FindTokenEndPosition(Tokens(fToks.OrNone())[token_i], Items(fPositions.OrNone())[token_i]);
+  return FindTokenEndPosition(Tokens(fToks)[token_i], Items(fPositions)[token_i]);
 }
 
 // ---- what the analysis attaches

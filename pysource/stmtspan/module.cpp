@@ -76,7 +76,7 @@ py::Ref<CStmtSpan> BuilderCreateLogical(_CStmtSpanBuilder& builder, Int32 indent
                         .tabs_in_indent = tabs_in_indent,
                         .incomplete = incomplete,
                         .line_text = Own(line_text),
-                        .ltype = Own(ltype),
+                        .ltype = ltype.IsNone() ? py::Object() : FindStatementType(ltype),
                         .end_position = Own(end_position),
                         .first_col = first_col,
                         .local_scope = find_local_scope ? py::Object() : Own(local_scope),
@@ -102,7 +102,7 @@ bool HasType(PyObject* logical, const py::Variable& type) {
 py::Object FindMatchingTokenIndices(CStmtSpan* logical, PyObject* to_match) {
   if (!logical) py::Raise(PyExc_AttributeError, "'NoneType' object has no attribute '%.30s'", "fToks");
   py::Object found = py::MakeList();
-  Tokens toks(logical->fToks.OrNone());
+  Tokens toks(logical->fToks);
   for (Py_ssize_t i = 0; i < toks.size(); ++i) {
     int matches = PyUnicode_Check(to_match) ? py::Equal(toks[i], to_match) : PySequence_Contains(to_match, toks[i]);
     py::Check(matches);
@@ -113,28 +113,24 @@ py::Object FindMatchingTokenIndices(CStmtSpan* logical, PyObject* to_match) {
 
 py::Object Pairs(const CStmtSpan& line) {
   py::Object pairs = py::MakeList();
-  Items toks(line.fToks.OrNone()), positions(line.fPositions.OrNone());
+  Items toks(line.fToks), positions(line.fPositions.OrNone());
   for (Py_ssize_t i = 0; i < std::min(toks.size(), positions.size()); ++i)
     py::Append(pairs.get(), py::MakeTuple(py::Object::Share(toks[i]), py::Object::Share(positions[i])).get());
   return py::Object::Take(PyList_AsTuple(pairs.get()));
 }
 
+// The arguments that all ways of making a line begin with.
+#define LINE_DATA                                                                                        \
+  {"indent"}, {"start_line"}, {"line_count"}, {"toks"}, {"ttypes"}, {"positions"}, {"spaces_in_indent"}, \
+      {"tabs_in_indent"}, {"incomplete"}, {                                                              \
+    "line_text"                                                                                          \
+  }
+
 void AddLines(py::Module& module) {
-  const py::Args data = {{"indent"},    {"start_line"},        {"line_count"},     {"toks"},       {"ttypes"},
-                         {"positions"}, {"spaces_in_indent"},  {"tabs_in_indent"}, {"incomplete"}, {"line_text"},
-                         {"ltype"},     {"embedded_exp_info"}, {"end_position"},   {"first_col"},  {"local_scope"}};
+  const py::Args data = {LINE_DATA, {"ltype"}, {"embedded_exp_info"}, {"end_position"}, {"first_col"}, {"local_scope"}};
   using Line = CStmtSpan;
   py::Class<Line>(module, "CStmtSpan")
-      .Init<&InitLine<PyObject*>>({{"indent"},
-                                   {"start_line"},
-                                   {"line_count"},
-                                   {"toks"},
-                                   {"ttypes"},
-                                   {"positions"},
-                                   {"spaces_in_indent"},
-                                   {"tabs_in_indent"},
-                                   {"incomplete"},
-                                   {"line_text"},
+      .Init<&InitLine<PyObject*>>({LINE_DATA,
                                    {"ltype", nullptr},
                                    {"embedded_exp_info", nullptr},
                                    {"end_position", nullptr},
@@ -226,16 +222,7 @@ void AddReader(py::Module& module) {
 void AddBuilder(py::Module& module) {
   using Builder = _CStmtSpanBuilder;
   py::Class<Builder>(module, "_CStmtSpanBuilder")
-      .Method<&BuilderCreateLogical>("CreateLogical", {{"indent"},
-                                                       {"start_line"},
-                                                       {"line_count"},
-                                                       {"toks"},
-                                                       {"ttypes"},
-                                                       {"positions"},
-                                                       {"spaces_in_indent"},
-                                                       {"tabs_in_indent"},
-                                                       {"incomplete"},
-                                                       {"line_text"},
+      .Method<&BuilderCreateLogical>("CreateLogical", {LINE_DATA,
                                                        {"ltype", nullptr},
                                                        {"end_position", nullptr},
                                                        {"first_col", 0},
@@ -369,16 +356,7 @@ void AddFunctions(py::Module& module) {
       "LogicalsForText", {{"text"}, {"first_lineno", 0}});
   module.Function<[](py::Str text, Py_ssize_t first_lineno) { return SingleLogicalForText(text, first_lineno); }>(
       "SingleLogicalForText", {{"text"}, {"first_lineno", 0}});
-  module.Function<&CreateLogical>("CreateLogical", {{"indent"},
-                                                    {"start_line"},
-                                                    {"line_count"},
-                                                    {"toks"},
-                                                    {"ttypes"},
-                                                    {"positions"},
-                                                    {"spaces_in_indent"},
-                                                    {"tabs_in_indent"},
-                                                    {"incomplete"},
-                                                    {"line_text"},
+  module.Function<&CreateLogical>("CreateLogical", {LINE_DATA,
                                                     {"ltype", nullptr},
                                                     {"end_position", nullptr},
                                                     {"first_col", 0},

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 
 #include "pysource/stmtspan/builder.hpp"
 #include "pysource/textkit/textkit.hpp"
@@ -12,18 +11,10 @@ static constexpr std::string_view kStartKeywordTexts[] = {"assert", "break",  "c
                                                           "import", "pass",   "raise", "return",   "try",  "while"};
 
 py::Variable kErrorTokenPrefix, kErrorTokenPrefixBytes, kStartKeywords, kTokenBytesById;
-static std::array<py::Variable, kTokenId_BACKSLASH + 1> gFixedTexts;  // of the tokens that are written in one way only
+static std::array<py::Variable, kTokenTexts.size()> gFixedTexts;  // of the tokens that are written in one way only
 
-static bool VariesInSource(int id) {
-  switch (id) {
-    case kTokenId_NAME:
-    case kTokenId_NUMBER:
-    case kTokenId_STRING:
-    case kTokenId_ERRORTOKEN:
-    case kTokenId_COMMENT:
-      return true;
-  }
-  return false;
+static bool IsWrittenInOneWay(size_t id) {
+  return id >= kTokenId_LPAR && id != kTokenId_ERRORTOKEN && id != kTokenId_COMMENT;
 }
 
 void MakeReaderConstants() {
@@ -33,16 +24,13 @@ void MakeReaderConstants() {
   for (std::string_view text : kStartKeywordTexts) py::Append(keywords.get(), py::MakeBytes(text).get());
   kStartKeywords = py::Object::Take(PyFrozenSet_New(keywords.get()));
 
-  py::Object bytes = py::Object::Take(PyTuple_New(gFixedTexts.size()));
-  for (size_t id = 0; id < gFixedTexts.size(); ++id) PyTuple_SET_ITEM(bytes.get(), id, Py_None);
-#define ADD(name, id, text)                                                 \
-  if (const char* characters = text) {                                      \
-    PyTuple_SET_ITEM(bytes.get(), id, py::MakeBytes(characters).release()); \
-    if (!VariesInSource(id)) gFixedTexts[id] = MakeTokenStr(characters);    \
+  py::Object bytes = py::MakeList();
+  for (size_t id = 0; id < kTokenTexts.size(); ++id) {
+    const char* text = kTokenTexts[id];
+    py::Append(bytes.get(), text ? py::MakeBytes(text).get() : Py_None);
+    if (text && IsWrittenInOneWay(id)) gFixedTexts[id] = MakeTokenStr(text);
   }
-  TOKEN_IDS(ADD)
-#undef ADD
-  kTokenBytesById = bytes;
+  kTokenBytesById = py::Object::Take(PyList_AsTuple(bytes.get()));
 }
 
 // ---- physical lines
@@ -63,7 +51,7 @@ std::string_view _CReadState::NextLine() {
     fText.remove_prefix(fLine.size());
   }
   fAtEof = fLine.empty();
-  if (memchr(fLine.data(), 0, fLine.size()))
+  if (fLine.find('\0') != fLine.npos)
     py::Raise(PyExc_ValueError, "Binary data encountered at lineno %zd while tokenizing", fLineno);
   return fLine;
 }
@@ -168,14 +156,12 @@ bool _CTokenizeContext::TokenInRange(std::string_view text, size_t first, size_t
 bool _CTokenizeContext::IsStartKeyword(size_t i, Py_ssize_t nesting_before) const {
   constexpr size_t most_tokens = 50;
   const Token& token = fToks[i];
+  if (nesting_before <= 0 && i > 0 && fToks[i - 1].id == kTokenId_BACKSLASH) return false;
   if (token.id == kTokenId_AT)  // a decorator; "@ b" goes on with a matrix product
     return i + 1 < fToks.size() && fToks[i + 1].start == token.end;
   if (token.id != kTokenId_NAME) return false;
   const std::string_view text = Text(token);
-  if (nesting_before <= 0) {
-    if (i > 0 && fToks[i - 1].id == kTokenId_BACKSLASH) return false;
-    if (text == "for") return true;
-  }
+  if (text == "for") return nesting_before <= 0;
   if (text == "if")
     return fToks.size() < most_tokens && IsTokenListComplete() && !TokenInRange("else", i + 1, fToks.size()) &&
            !TokenInRange("for", 0, i);

@@ -79,8 +79,7 @@ class CStmtSpanParser final : public py::Instance {
 };
 
 extern py::Variable kErrorTokenPrefixBytes;
-extern py::Variable
-    kStartKeywords;  // frozenset of bytes: these at the start of a physical line end the statement before
 extern py::Variable kTokenBytesById;  // tuple of bytes, None for tokens without a text of their own
+extern py::Variable kStartKeywords;   // frozenset of bytes: in open brackets too, these begin a statement
 
 void MakeReaderConstants();  // once, when the module starts

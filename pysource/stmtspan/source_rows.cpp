@@ -3,19 +3,23 @@
 #include "pysource/textkit/textkit.hpp"
 
 std::string SourceRows::Row(Py_ssize_t row) const {
+  CheckRow(row);
   Py_ssize_t start = starts_[row], end = std::max(start, RowEnd(row));
   Py_ssize_t blanks = std::clamp<Py_ssize_t>(begin_ - start, 0, end - start);
   return std::string(blanks, ' ').append(Text(start + blanks, end));
 }
 
 std::string_view SourceRows::LineEnding(Py_ssize_t row) const {
+  CheckRow(row);
   std::string_view text = Text(std::max(starts_[row], begin_), RowEnd(row));
   size_t length = text.ends_with("\r\n") ? 2 : text.ends_with('\n') || text.ends_with('\r') ? 1 : 0;
   return text.substr(text.size() - length);
 }
 
 Py_ssize_t SourceRows::CharactersBefore(Place place) const {
-  Py_ssize_t start = starts_[place.row], offset = std::clamp(start + place.col, start, std::max(start, end_));
+  CheckRow(place.row);
+  Py_ssize_t start = starts_[place.row],
+             offset = start + std::clamp<Py_ssize_t>(place.col, 0, std::max<Py_ssize_t>(end_ - start, 0));
   Py_ssize_t blanks = std::clamp<Py_ssize_t>(begin_ - start, 0, offset - start);
   std::string_view text = Text(start + blanks, offset);
   return blanks + _CountCharsInUtf8Ptr(reinterpret_cast<const unsigned char*>(text.data()), text.size());

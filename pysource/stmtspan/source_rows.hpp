@@ -27,14 +27,14 @@ class SourceRows {
   }
 
   explicit operator bool() const { return starts_; }
-  Py_ssize_t size() const { return rows_; }
+  Py_ssize_t size() const { return rows_; }  // each row asked for must be one of these
   Py_ssize_t begin() const { return begin_; }
   Py_ssize_t end() const { return end_; }
 
   Py_ssize_t OffsetOf(Place place) const {
     if (place.row < 0) return begin_;
     if (place.row >= rows_) return end_;
-    return std::clamp(starts_[place.row] + place.col, begin_, end_);
+    return std::clamp(starts_[place.row] + std::min(place.col, end_), begin_, end_);
   }
   Place PlaceOf(Py_ssize_t offset) const {
     Py_ssize_t row = std::upper_bound(starts_, starts_ + rows_, offset) - starts_ - 1;
@@ -51,6 +51,9 @@ class SourceRows {
   Py_ssize_t CharactersBefore(Place place) const;  // in its row
 
  private:
+  void CheckRow(Py_ssize_t row) const {
+    if (row < 0 || row >= rows_) RaiseOutOfRange();
+  }
   Py_ssize_t RowEnd(Py_ssize_t row) const { return row + 1 < rows_ ? std::min(starts_[row + 1], end_) : end_; }
 
   std::string_view text_;

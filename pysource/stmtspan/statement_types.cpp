@@ -31,8 +31,16 @@ void MakeStatementTypes() {
   kStmtTypeForKeyword = dict;
 }
 
+py::Object FindStatementType(PyObject* text) {
+#define RETURN_EQUAL(name, same_text) \
+  if (py::Equal(text, name.get())) return name;
+  STATEMENT_TYPES(RETURN_EQUAL)
+#undef RETURN_EQUAL
+  return py::Object::Share(text);
+}
+
 _CStmtSpanBuilder::StatementType _CStmtSpanBuilder::_FindStmtSpanType() const {
-  Tokens toks(fToks.get());
+  Tokens toks(fToks);
   const Py_ssize_t count = toks.size();
   auto skip_async = [&](Py_ssize_t i) {
     while (i < count && (IsText(toks[i], '\\') || IsText(toks[i], "async"))) ++i;
@@ -50,14 +58,14 @@ _CStmtSpanBuilder::StatementType _CStmtSpanBuilder::_FindStmtSpanType() const {
   }
   if (StartsWith(first, '#')) return {kComment, {}};
   if (IsText(first, "type") || IsText(first, "lazy")) {
-    Py_ssize_t next_i = NextNonIgnoredIndex(fToks.get(), first_i + 1, count);
+    Py_ssize_t next_i = NextNonIgnoredIndex(fToks.OrNone(), first_i + 1, count);
     if (next_i < count) {
-      if (IsText(first, "type") && AsInt(Items(fTokTypes.get())[next_i]) == kTokenId_NAME) return {kTypeStatement, {}};
+      if (IsText(first, "type") && AsInt(Items(fTokTypes)[next_i]) == kTokenId_NAME) return {kTypeStatement, {}};
       if (IsText(first, "lazy") && IsText(toks[next_i], "import")) return {kImport, {}};
       if (IsText(first, "lazy") && IsText(toks[next_i], "from")) return {kFromImport, {}};
     }
   }
-  if (py::Object type = FindMatchOrCaseType(fToks.get(), first_i, count); !type.IsNone()) return {type, {}};
+  if (py::Object type = FindMatchOrCaseType(fToks.OrNone(), first_i, count); !type.IsNone()) return {type, {}};
 
   bool only_strings = true;
   for (Py_ssize_t i = first_i, depth = 0; i < count; ++i) {

@@ -93,8 +93,8 @@ class CStmtSpan final : public py::Instance {
   // Quick access for native code; the index must be within the line's tokens.
   PyObject* TokenText(Py_ssize_t i) const { return PyTuple_GET_ITEM(fToks.get(), i); }
   int TokenId(Py_ssize_t i) const { return IntAt(fTokTypes.get(), i); }
-  int TokenRow(Py_ssize_t i) const { return IntAt(PyTuple_GET_ITEM(fPositions.get(), i), 0); }
-  int TokenColumn(Py_ssize_t i) const { return IntAt(PyTuple_GET_ITEM(fPositions.get(), i), 1); }
+  int TokenRow(Py_ssize_t i) const { return IntAt(PositionAt(i), 0); }
+  int TokenColumn(Py_ssize_t i) const { return IntAt(PositionAt(i), 1); }
   bool IsOfType(PyObject* type) const { return fType.get() == type || py::Equal(fType.OrNone(), type); }
 
   void _Init(int32_t indent, int32_t start_line, int32_t line_count, const py::Object& toks, const py::Object& ttypes,
@@ -126,7 +126,14 @@ class CStmtSpan final : public py::Instance {
 
  private:
   void AppendPair(py::Object& list, PyObject* name, PyObject* ibytes);
-  static int IntAt(PyObject* tuple, Py_ssize_t i) { return py::Convert<int>::From(PyTuple_GET_ITEM(tuple, i), ""); }
+  static int IntAt(PyObject* tuple, Py_ssize_t i) {
+    if (!tuple || !PyTuple_Check(tuple) || i >= PyTuple_GET_SIZE(tuple)) [[unlikely]]
+      py::Raise(PyExc_IndexError, "tuple index out of range");
+    return py::Convert<int>::From(PyTuple_GET_ITEM(tuple, i), "");
+  }
+  PyObject* PositionAt(Py_ssize_t i) const {
+    return i < PyTuple_GET_SIZE(fPositions.get()) ? PyTuple_GET_ITEM(fPositions.get(), i) : nullptr;
+  }
 };
 
 inline bool IsScopeStartLogical(const CStmtSpan& line) {

@@ -38,18 +38,17 @@ static size_t HashOf(std::string_view text) {
 }
 
 py::Object MakeTokenStr(std::string_view text) {
-  constexpr size_t longest_interned = 39;
   static std::array<py::Variable, 4096> recent;  // ASCII texts by a hash of them
   py::Variable* slot = nullptr;
-  if (text.size() <= longest_interned) {
+  if (text.size() <= size_t(kLongestInternedToken)) {
     slot = &recent[HashOf(text) % recent.size()];
     PyObject* known = slot->get();
     if (known && size_t(PyUnicode_GET_LENGTH(known)) == text.size() &&
         !memcmp(PyUnicode_DATA(known), text.data(), text.size()))
       return slot->value;
   }
-  py::Object tok = py::Object::Take(PyUnicode_DecodeUTF8(text.data(), text.size(), nullptr));
-  if (size_t(PyUnicode_GET_LENGTH(tok.get())) > longest_interned) return tok;
+  py::Object tok = py::MakeStr(text);
+  if (PyUnicode_GET_LENGTH(tok.get()) > kLongestInternedToken) return tok;
   tok = Intern(tok.get());
   if (slot && PyUnicode_IS_ASCII(tok.get())) *slot = tok;
   return tok;

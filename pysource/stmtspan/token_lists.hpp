@@ -18,6 +18,7 @@ class Items {
   explicit Items(PyObject* sequence)
       : owner_(PyTuple_CheckExact(sequence) || PyList_CheckExact(sequence) ? py::Object::Share(sequence)
                                                                            : AsList(sequence)) {}
+  explicit Items(const py::Object& sequence) : Items(sequence.OrNone()) {}
   Py_ssize_t size() const { return PySequence_Fast_GET_SIZE(owner_.get()); }
   PyObject* operator[](Py_ssize_t i) const {
     if (i < 0) i += size();
@@ -77,6 +78,7 @@ struct Place {
 };
 
 // The Python objects of tokens. Most of them exist already: a file's tokens repeat, and so do their places.
+inline constexpr Py_ssize_t kLongestInternedToken = 39;
 py::Object MakeTokenStr(std::string_view text);
 py::Object MakePlace(Py_ssize_t row, Py_ssize_t col);
 

@@ -12,8 +12,8 @@ constexpr Py_ssize_t kMaxHintScanBackTokens = 500;
 // hint is that of a parameter: a "," or "=" in between belongs to another parameter or to a default value.
 Py_ssize_t _CStmtSpanBuilder::_ScanBackForHintPrefixToken(Py_ssize_t token_i, Py_ssize_t nesting_count,
                                                           Py_ssize_t hint_colon_level, bool include_arrow) const {
-  Tokens toks(fToks.get());
-  Py_ssize_t before_i = PrevNonIgnoredIndex(fToks.get(), token_i);
+  Tokens toks(fToks);
+  Py_ssize_t before_i = PrevNonIgnoredIndex(fToks.OrNone(), token_i);
   if (before_i == -1) return -1;
   PyObject* before = toks[before_i];
   if (!IsText(before, "->") && std::string_view(":,[({|").find(SingleChar(before)) == std::string_view::npos) return -1;
@@ -52,7 +52,7 @@ bool _CStmtSpanBuilder::_InTypeHint(Py_ssize_t token_i, Py_ssize_t sqb_count, Py
            _ScanBackForHintPrefixToken(token_i, nesting_count, 1, true) != -1;
   if (IsType(kClassDef)) return sqb_count > 0 && _IsTypeParamDeclHint(token_i, nesting_count);
   if (IsType(kTypeStatement))
-    return NonNestedFindTokenIndex(py::Name<"=">(), fToks.get()) < token_i ||
+    return NonNestedFindTokenIndex(py::Name<"=">(), fToks.OrNone()) < token_i ||
            (sqb_count > 1 && _IsTypeParamDeclHint(token_i, nesting_count));
   return false;
 }
@@ -70,9 +70,9 @@ Py_ssize_t _FindCommentedTypeHintOffset(std::string_view comment) {
 // ---- their lines
 
 py::Ref<CStmtSpan> _CStmtSpanBuilder::_CreateCommentedTypeExpLogical(Py_ssize_t tok_i) {
-  std::string_view comment = py::ViewStr(Tokens(fToks.get())[tok_i]);
+  std::string_view comment = py::ViewStr(Tokens(fToks)[tok_i]);
   Py_ssize_t offset = std::max<Py_ssize_t>(_FindCommentedTypeHintOffset(comment), 0);
-  Place place(Items(fPositions.get())[tok_i]);
+  Place place(Items(fPositions)[tok_i]);
   return _CreateExpLogicalFromText(comment.substr(offset), kCommentedTypeHint.get(), fFirstLine + place.row,
                                    place.col + offset);
 }
@@ -80,8 +80,8 @@ py::Ref<CStmtSpan> _CStmtSpanBuilder::_CreateCommentedTypeExpLogical(Py_ssize_t 
 // Strings that follow the hint directly are part of it. Blanks and line endings between them keep the rows, and put
 // each further text where its literal starts.
 py::Ref<CStmtSpan> _CStmtSpanBuilder::_CreateStringifiedTypeHintExpLogical(Py_ssize_t tok_i) {
-  Tokens toks(fToks.get());
-  Items ttypes(fTokTypes.get()), positions(fPositions.get());
+  Tokens toks(fToks);
+  Items ttypes(fTokTypes), positions(fPositions);
   const SourceRows& rows = Rows();
 
   StringLiteral literal(WithoutErrorPrefix(py::ViewStr(toks[tok_i])), true);
@@ -89,10 +89,10 @@ py::Ref<CStmtSpan> _CStmtSpanBuilder::_CreateStringifiedTypeHintExpLogical(Py_ss
   std::string text(literal.body);
   Place end = rows.PlaceOf(rows.OffsetOf(start) + literal.body.size());
   for (Py_ssize_t i = tok_i;;) {
-    i = NextNonIgnoredIndex(fToks.get(), i + 1, toks.size(), Py_None, true);
+    i = NextNonIgnoredIndex(fToks.OrNone(), i + 1, toks.size(), Py_None, true);
     if (i >= toks.size() || AsInt(ttypes[i]) != kTokenId_STRING) break;
     if (::GetTokenType(toks[i], 0, true) == kTokenId_FSTRING_START) break;
-    const Place next(positions[i]);
+    const Place next = rows.PlaceOf(rows.OffsetOf(Place(positions[i])));
     py::Assert(end.row <= next.row);
     if (end.row == next.row) {
       py::Assert(next.col > end.col);

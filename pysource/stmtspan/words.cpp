@@ -51,7 +51,7 @@ py::Object CStmtSpan::_GetWords(bool include_exp_logicals) const {
     }
   }
   if (include_exp_logicals && info) {
-    Items lines(info->fExpLogicals.get());
+    Items lines(info->fExpLogicals);
     for (Py_ssize_t i = 0; i < lines.size(); ++i) {
       auto& line = py::Convert<CStmtSpan&>::From(lines[i], "exp_logicals");
       if (!line.IsOfType(kStringifiedTypeHint.get()) && !line.IsOfType(kCommentedTypeHint.get())) continue;
