@@ -1,4 +1,5 @@
-"""Real source, torn and stitched: whatever it is, it must become lines that account for all of it, in no time.
+"""Real source, torn and stitched: whatever it is, it must become lines that account for all of it, and each line a tree
+or a syntax error, in no time.
 
 tools/fuzz lines runs this until it finds something; the tests under the sanitizers run it for a while.
 """
@@ -10,11 +11,13 @@ import sysconfig
 import tempfile
 import time
 
-from pysource import codelexer, stmtspan
+from pysource import codelexer, grammarforge, stmtspan, syntaxlens
 
 PIECES = ["'", '"', "'''", '"""', "f'", "f'{", "rf'''", "t\"", "{", "}", "{{", "(", ")", "[", "]", ":", ":=", "!", "=", ",", "@", "\\",
           "\\\n", "\n", "\r", "\r\n", "\r\r\n", "\t", "\f", "#", "# type: ", "-> '", "\\N{", "é", "🎉", "e\u0301", "\u2028", "$",
           "def ", "class ", "if ", "else ", "for ", "import ", "match ", "type X[T: '", "x: 'A' 'B", "Literal[", "Annotated[", "lambda x: '"]
+
+ANALYZER = syntaxlens.CPGenAnalyzerImpl((3, 14, 0))
 
 
 def torn(text, chance):
@@ -63,6 +66,12 @@ def check_line(line, physical):
     for inner in line.GetExpLogicals():
         assert inner.fFirstLine >= line.fFirstLine and len(inner.fToks) == len(inner.fPositions) == inner.fTokenCount
         inner._GetEndPosition()
+    try:
+        tree = ANALYZER.ParseToNode(line, False)
+    except grammarforge.ParseError:
+        return
+    if tree is not None:
+        syntaxlens.FinishedWithNode(tree)
 
 
 def run(seconds, seed, report=lambda count: None):

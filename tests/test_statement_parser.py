@@ -3,6 +3,7 @@ import os
 import tokenize
 
 import pytest
+from references import keeps_no_references
 
 from pysource import grammarforge, stmtspan, syntaxlens
 
@@ -189,6 +190,32 @@ def test_type_parameters_of_unfinished_lines(python3):
         toks = stmtspan.LogicalsForText(text)[0].fToks
         found = [" ".join(leaf.fText for leaf in leaves(node)) for node in python3.GetTypeParameterNodes(toks)]
         assert found == parameters, text
+
+
+def test_no_reference_is_forgotten(python3):
+    lines = stmtspan.LogicalsForText("""a.b = [c, (d, 'e')]
+else:
+@a.b(c)
+type X[T: int, *Ts] = 1
+type X[T U] = 1
+with (a as b, c,):
+async with (a as b):
+match a, b:
+case {'a': [b.c, *d], **e} if f: g
+case [a b]:
+x = (1,
+""")
+
+    def parse_all():
+        for line in lines:
+            try:
+                syntaxlens.FinishedWithNode(python3.ParseToNode(line, False))
+            except grammarforge.ParseError:
+                pass
+            for parameter in python3.GetTypeParameterNodes(line.fToks):
+                syntaxlens.FinishedWithNode(parameter)
+
+    keeps_no_references(parse_all)
 
 
 @pytest.mark.parametrize("text", [
