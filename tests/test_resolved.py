@@ -144,3 +144,22 @@ def test_subscripts_as_they_are_shown(engine):
     assert shown("[Tree]").startswith("[Tree[Tree[")
     with pytest.raises(LookupError):
         shown("[broken]")
+
+
+def test_definitions_behind_answers():
+    def defined(record, scope_name="", loc=LOC):
+        found = answer(record, scope_name, loc).GetDefinitionFullyScoped(locations)
+        return found and (found.scope_name, found.name, found.loc)
+
+    factory = types.SimpleNamespace(connect_while_alive=lambda *signal: None, GetTypingLocations=lambda: [OTHER])
+    locations = placestash.CPlaceStash(types.SimpleNamespace(fAnalysisFactory=factory))
+    assert defined(b":mA|0|.B|1|[int].f|2|(x)") == ("A|0|.B|0|", "f", LOC)
+    assert defined(b":yType[A[int]]", "f|0|") == ("f|0|", "A", LOC)
+    assert defined(b":i", "A|0|") == ("", "A", LOC)
+    assert defined(b":M") == ("", "", LOC)
+    assert defined(b":n") is None
+    # A class made by typing.NamedTuple is known by the name in its call, where that was written.
+    point = nf.PrefixExprWithLocationAndScope("'Point'", LOC, "f|0|")
+    assert defined(b":i", f"NamedTuple|0|[{point}, int]", OTHER) == ("f|0|", "Point", LOC)
+    assert defined(b":i", "NamedTuple|0|[Point]", OTHER) == ("", "NamedTuple", OTHER)
+    locations.destroy()

@@ -1,11 +1,21 @@
 // What is known of locations: which belong to the builtins, to typing, to the standard library; their primary ones.
+//
+// The IDE's analysis factory knows; its answers are remembered until it says that import resolution has changed.
+// Without a factory nothing is known of any location.
 #pragma once
 
-#include "binding/binding.hpp"
+#include "vexabase/destroyable/destroyable.hpp"
 
-class CPlaceStash final : public py::Instance {
+class CPlaceStash final : public CDestroyable {
  public:
-  void Init(PyObject* ana_mgr);  // None: a stash that knows nothing
+  py::Object fAnalysisFactory;
+
+  PY_COLLECTED(CDestroyable, fAnalysisFactory, _fBuiltins, _fTyping, _fIsTypeshedPyi, _fIsStdlibModule,
+               _fPrimaryLocation, _fPrimaryLocForImportName)
+
+  void Init(PyObject* ana_mgr);
+  void Clear();
+  void _destroy_impl();
 
   bool IsBuiltinLoc(PyObject* loc);
   bool IsTypingLoc(PyObject* loc);
@@ -15,7 +25,17 @@ class CPlaceStash final : public py::Instance {
   bool IsStdlibModule(PyObject* loc);
   py::Object GetPrimaryLocation(PyObject* loc);
   py::Object GetPrimaryLocForImportName(PyObject* name);  // None when there is none
+
+ private:
+  // Lists of a module's locations, the one that is used first; empty while they aren't known.
+  py::Object _fBuiltins, _fTyping;
+  py::Object _fIsTypeshedPyi, _fIsStdlibModule, _fPrimaryLocation, _fPrimaryLocForImportName;  // dicts of answers
+
+  const py::Object& _Builtins();
+  const py::Object& _Typing();
 };
 
-// The analysis manager's; a new one that knows nothing while there is no manager.
+// The analysis manager's. While there is none, one that knows nothing and is nobody's to destroy.
 py::Ref<CPlaceStash> GetLocCache();
+py::Ref<CPlaceStash> MakeUnattachedStash();
+void _InvalidateLocCache(PyObject* obj);
