@@ -65,10 +65,15 @@ py::Object CStmtSpan::_GetEndPosition(Py_ssize_t token_i) const {
 
 // ---- what the analysis attaches
 
-void CStmtSpan::AppendPair(py::Object& list, PyObject* name, PyObject* ibytes) {
-  if (!list) list = py::MakeList();
+void CStmtSpan::AppendPair(LineRecords& records, PyObject* name, PyObject* ibytes) {
+  records.Append(py::Object::Share(name), py::Object::Share(ibytes));
   if (!PyObject_GC_IsTracked(self())) PyObject_GC_Track(self());
-  py::Append(list.get(), py::MakeTuple(py::Object::Share(name), py::Object::Share(ibytes)).get());
+}
+
+py::Object CStmtSpan::ListOf(LineRecords& records) {
+  if (!records) return {};
+  if (!PyObject_GC_IsTracked(self())) PyObject_GC_Track(self());
+  return records.List();
 }
 
 static py::Object StrOrEmpty(PyObject* o) {
@@ -168,8 +173,8 @@ static py::Ref<CStmtSpan> CopyLine(const CStmtSpan& line, Copies& copies) {
               info ? CopyInfo(*info, copies) : py::Object(), line.fEndPosition, line.fFirstCol, line.fLocalScopeName);
   copy->fScopeName = line.fScopeName;
   copy->fParsed = line.fParsed;
-  if (line.fTypeEquivs) copy->fTypeEquivs = py::Object::Take(PySequence_List(line.fTypeEquivs.get()));
-  if (line.fArgTypeEquivs) copy->fArgTypeEquivs = py::Object::Take(PySequence_List(line.fArgTypeEquivs.get()));
+  copy->fTypeEquivs = line.fTypeEquivs;
+  copy->fArgTypeEquivs = line.fArgTypeEquivs;
   return copy;
 }
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "binding/binding.hpp"
+#include "pysource/stmtspan/line_records.hpp"
 
 // The statement types, each a str. Texts given by Python code may be equal to them without being the same objects.
 #define STATEMENT_TYPES(X)                         \
@@ -80,8 +80,8 @@ class CStmtSpan final : public py::Instance {
   int32_t fFirstCol = 0;  // UTF-8 column where an embedded expression begins
   int32_t fLineCount = 0;
   int32_t fTokenCount = 0;
-  py::Object fTypeEquivs;  // list of (name, info) pairs, None until one is appended
-  py::Object fArgTypeEquivs;
+  LineRecords fTypeEquivs;
+  LineRecords fArgTypeEquivs;  // those of parameters
   py::Object fLocalScopeName;  // what a class or def line defines
   py::Object fLineText;
   py::Object fScopeName;  // where the line lies
@@ -107,8 +107,10 @@ class CStmtSpan final : public py::Instance {
   int GetTokenType(Py_ssize_t i, bool skip_error_prefix = false) const;  // judged by the token's text
   py::Object _GetEndPosition(Py_ssize_t token_i = -1) const;
 
+  // Native code appends texts to the records themselves.
   void AppendTypeEquiv(PyObject* name, PyObject* ibytes) { AppendPair(fTypeEquivs, name, ibytes); }
   void AppendArgTypeEquiv(PyObject* name, PyObject* ibytes) { AppendPair(fArgTypeEquivs, name, ibytes); }
+  py::Object ListOf(LineRecords& records);  // as Python sees them: None when there are none
   void ClearDerivedInfo() { fTypeEquivs = fArgTypeEquivs = {}; }
   void SetParsed(int8_t parsed) { fParsed = parsed; }
   void SetLineRange(int32_t first_lineno, int32_t line_count);
@@ -125,7 +127,7 @@ class CStmtSpan final : public py::Instance {
                        PyObject* comment_word_dict) const;
 
  private:
-  void AppendPair(py::Object& list, PyObject* name, PyObject* ibytes);
+  void AppendPair(LineRecords& records, PyObject* name, PyObject* ibytes);
   static int IntAt(PyObject* tuple, Py_ssize_t i) {
     if (!tuple || !PyTuple_Check(tuple) || i >= PyTuple_GET_SIZE(tuple)) [[unlikely]]
       py::Raise(PyExc_IndexError, "tuple index out of range");

@@ -4,96 +4,130 @@
 
 static constexpr size_t kMaxOperatorText = 120;
 
-// A chain of calls, attributes and subscripts, or a name, equals its own text.
-static py::Object PlainEquiv(std::string& text, bool written, BytesArgument extra_trailer) {
-  return written ? py::MakeBytes(text += extra_trailer) : py::Object();
+// The record of a literal of each type, up to where its text begins.
+struct LiteralTypes {
+#define TYPE(field, module, name) \
+  const std::string_view k##field = Keep(BuildLiteralInfo(BuiltinTypeNames().k##field##Instance.get(), {}));
+  BUILTIN_TYPES(TYPE)
+#undef TYPE
+  static std::string_view Keep(py::Object record) { return py::ViewBytes(record.release()); }
+};
+
+static const LiteralTypes& Types() {
+  static const LiteralTypes types;
+  return types;
+}
+
+static void AppendLiteral(std::string& out, std::string_view type, std::string_view text) {
+  out += type;
+  if (!text.empty()) (out += ' ') += text;
 }
 
 py::Object CNodeWalker::_TypeEquivForNode(CNode* node, BytesArgument extra_trailer) {
-  const _CBuiltinTypeNames& types = BuiltinTypeNames();
-  bool is_whole = extra_trailer.empty();  // of a display or literal, only the whole has an info
-  Draft text;
-  auto literal = [&](const py::Object& type, std::string_view value) {
-    return is_whole ? BuildLiteralInfo(type.get(), value) : py::Object();
+  Draft info;
+  return WriteInfo(*info, node, extra_trailer) ? py::MakeBytes(*info) : py::Object();
+}
+
+bool CNodeWalker::WriteInfo(std::string& out, CNode* node, BytesArgument extra_trailer) {
+  const LiteralTypes& types = Types();
+  bool is_whole = extra_trailer.empty();  // of a literal or display, nothing is said about parts
+  auto literal = [&](std::string_view type, std::string_view text) {
+    if (is_whole) AppendLiteral(out, type, text);
+    return is_whole;
   };
-  auto display = [&](const py::Object& type, bool literal_only) {
-    if (!is_whole) return py::Object();
-    Write(*text, node, {.literal_only = literal_only});
-    return BuildLiteralInfo(type.get(), *text);
+  auto string = [&](CNode* leaf) {
+    auto* string_literal = is_whole ? As<CStringLiteral>(leaf) : nullptr;
+    if (string_literal) WriteStringInfo(out, *string_literal);
+    return bool(string_literal);
+  };
+  auto display = [&](std::string_view type, TextOptions options) {
+    if (!is_whole) return false;
+    Draft text;
+    Write(*text, node, options);
+    AppendLiteral(out, type, *text);
+    return true;
+  };
+  auto text = [&](TextOptions options = {}) {  // a name, or a chain of calls, attributes and subscripts, as it is
+    bool written = Write(out, node, options);
+    if (written) out += extra_trailer;
+    return written;
   };
 
   bool is_tuple = IsTupleLiteralNode(node);
   while (auto* atom = As<CAtom>(node)) {
     py::Own<py::Str> bracket = atom->GetInitialBracket();
-    if (TextIs(bracket, "[")) return display(types.kListInstance, true);
-    if (TextIs(bracket, "{")) return display(IsSetLiteral(atom) ? types.kSetInstance : types.kDictInstance, true);
-    if (TextIs(bracket, "(")) {
-      if (is_tuple) return display(types.kTupleInstance, false);
-      if (atom->_GetChildCount() != 3) return {};
-      node = atom->fChildren[1].native();
-    } else if (atom->IsTwoPlusStringLiterals()) {
-      return is_whole ? _InfoBytesForStringLiteral(As<CStringLiteral>(atom->fChildren[0])) : nullptr;
-    } else return PlainEquiv(*text, Write(*text, node), extra_trailer);
+    if (TextIs(bracket, "[")) return display(types.kList, {.literal_only = true});
+    if (TextIs(bracket, "{")) return display(IsSetLiteral(atom) ? types.kSet : types.kDict, {.literal_only = true});
+    if (!TextIs(bracket, "(")) return atom->IsTwoPlusStringLiterals() ? string(atom->At(0).native()) : text();
+    if (is_tuple) return display(types.kTuple, {});
+    if (atom->_GetChildCount() != 3) return false;
+    node = atom->fChildren[1].native();
   }
   if (!node) py::NoneHasNo("fText");
-  if (is_tuple) {
-    if (!is_whole) return {};
+  if (is_tuple) {  // without parentheses
+    if (!is_whole) return false;
+    Draft text;
     *text += '(';
-    if (!Write(*text, node)) return BuildLiteralInfo(types.kTupleInstance.get(), "");
-    *text += text->size() == 1 ? " )" : ")";
-    return BuildLiteralInfo(types.kTupleInstance.get(), *text);
+    AppendLiteral(out, types.kTuple, Write(*text, node) ? * text += ')' : "");
+    return true;
   }
 
   std::string_view token = TokenText(*node);
-  auto number = [&](CNumberLiteral& number, std::string_view value) {
-    std::string_view digits = TokenText(number);
+  auto number = [&](CNumberLiteral& leaf, std::string_view value) {
+    std::string_view digits = TokenText(leaf);
     bool is_hexadecimal = digits.starts_with("0x") || digits.starts_with("0X");  // an "e" is a digit there
-    return literal(number.IsFloat() && !is_hexadecimal ? types.kFloatInstance : types.kIntInstance,
-                   _fIncludeExprText ? value : "");
+    return literal(leaf.IsFloat() && !is_hexadecimal ? types.kFloat : types.kInt, _fIncludeExprText ? value : "");
   };
   switch (node->fKind) {
     case NodeKind::kFactorExpr:
       if (auto* operand = As<CNumberLiteral>(node->At(1))) {
         py::Own<py::Str> op = static_cast<CFactorExpr*>(node)->GetUnaryOperator();
-        if (TextIs(op, "+") || TextIs(op, "-")) {
-          (*text += py::ViewStr(op.get())) += TokenText(*operand);
-          return number(*operand, *text);
-        }
+        Draft value;
+        (*value += py::ViewStr(op.OrNone())) += TokenText(*operand);
+        if (!TextIs(op, "~")) return number(*operand, *value);
       }
       [[fallthrough]];
     case NodeKind::kOperatorExpression: {
-      if (!Write(*text, node, {.add_parens_if_operator = !is_whole}) || text->size() > kMaxOperatorText) return {};
-      return Utf8Concat({kExpressionEquivPrefix, *text, extra_trailer});
+      Draft operation;
+      if (!Write(*operation, node, {.add_parens_if_operator = !is_whole})) return false;
+      if (operation->size() > kMaxOperatorText) return false;
+      ((out += kExpressionEquivPrefix) += *operation) += extra_trailer;
+      return true;
     }
     case NodeKind::kNumberLiteral:
       return number(*static_cast<CNumberLiteral*>(node), token);
     case NodeKind::kStringLiteral:
-      return is_whole ? _InfoBytesForStringLiteral(static_cast<CStringLiteral*>(node)) : nullptr;
+      return string(node);
     case NodeKind::kPower:
-      if (static_cast<CPower*>(node)->GetExponentNode()) return {};
-      [[fallthrough]];
+      return !static_cast<CPower*>(node)->GetExponentNode() && text();
     case NodeKind::kAtomExpr:
-      return PlainEquiv(*text, Write(*text, node), extra_trailer);
+      return text();
     default:
-      if (token == "None") return literal(types.kNoneInstance, token);
-      if (token == "True" || token == "False") return literal(types.kBoolInstance, token);
-      return PlainEquiv(*text, Write(*text, node, {.dotted_name_only = true}), extra_trailer);
+      if (token == "None") return literal(types.kNone, token);
+      if (token == "True" || token == "False") return literal(types.kBool, token);
+      return text({.dotted_name_only = true});
   }
 }
 
 py::Object CNodeWalker::_InfoBytesForStringLiteral(CStringLiteral* string_literal) {
   if (!string_literal) py::NoneHasNo("GetNonRawPrefixChar");
-  const _CBuiltinTypeNames& types = BuiltinTypeNames();
-  const py::Object* type = &types.kStrInstance;
-  py::Own<py::Str> prefix = string_literal->GetStringPrefix();
+  Draft info;
+  WriteStringInfo(*info, *string_literal);
+  return py::MakeBytes(*info);
+}
+
+void CNodeWalker::WriteStringInfo(std::string& out, CStringLiteral& literal) {
+  const LiteralTypes& types = Types();
+  std::string_view type = types.kStr;
+  py::Own<py::Str> prefix = literal.GetStringPrefix();
   for (char letter : py::ViewStr(prefix.get())) {
     letter |= 0x20;  // in lower case
-    if (letter == 'b') type = &types.kBytesInstance;
-    if (letter == 'u' && !_fPy3) type = &types.kUnicodeInstance;
-    if (letter == 't') type = &types.kTemplateInstance;
+    if (letter == 'b') type = types.kBytes;
+    if (letter == 'u' && !_fPy3) type = types.kUnicode;
+    if (letter == 't') type = types.kTemplate;
   }
-  bool has_text = _fIncludeExprText && string_literal->fText;
-  return BuildLiteralInfo(type->get(), has_text ? EncodeStringLiteral(string_literal->fText.get()) : nullptr);
+  bool has_text = _fIncludeExprText && literal.fText;
+  AppendLiteral(out, type, has_text ? py::ViewBytes(EncodeStringLiteral(literal.fText.get()).get()) : "");
 }
 
 // Its terms' infos with the operators between them. Literals stand as their source text.

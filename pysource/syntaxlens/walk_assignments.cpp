@@ -108,10 +108,10 @@ void CNodeWalker::ProcessTargets(CNode* lhs, CNode* rhs, std::string& extra_trai
   for (Py_ssize_t i = 0, count = targets.Count(); i < count; ++i) {
     py::Ref<CExpression> target = targets[i], value = i < value_count ? values[i] : nullptr;
     if (auto* starred = As<CStarExpression>(target)) {
-      if (py::Object name = MakeText(starred->GetStarredExpression().native())) {
-        _AddNameDefined(name.get());
-        _AddTypeEquiv(name.get(), kListInstanceName.get());
-      }
+      Draft name;
+      if (!Write(*name, starred->GetStarredExpression().native())) continue;
+      AddRecord(*name, kSetPrefix);
+      AddRecord(*name, kListInstanceName.get());
     } else if (value) _ProcessTargets(target.native(), value.native());
     else {
       size_t size = extra_trailer.size();
@@ -144,35 +144,27 @@ void CNodeWalker::_AppendEquivNode(CNode* name_node, CNode* equiv_node, BytesArg
     name_size = Utf8Len(PyList_GetItem(parts.get(), 0));
     has_trailers = name_size < target->size();
   }
-  std::string_view all = *target, trailers = all.substr(name_size);
-  py::Object name = py::MakeBytes(all.substr(0, name_size)), whole = has_trailers ? py::MakeBytes(all) : name;
-
-  py::Object equiv = equiv_node ? _TypeEquivForNode(equiv_node, extra_trailer) : nullptr;
-  if (trailers.find('[') == trailers.npos) _AddNameDefined(whole.get());
+  std::string_view whole = *target, name = whole.substr(0, name_size), trailers = whole.substr(name_size);
+  Draft info;
+  bool has_info = equiv_node && WriteInfo(*info, equiv_node, extra_trailer);
+  if (trailers.find('[') == trailers.npos) AddRecord(whole, kSetPrefix);
   if (has_trailers && equiv_node) {
     Draft value;
     if (Write(*value, equiv_node)) {
       *value += extra_trailer;
-      _AddTypeEquiv(name.get(), PackedOps().PackSetTrailers(trailers, *value).get());
+      AddRecord(name, PackedOps().PackSetTrailers(trailers, *value));
     }
   }
-  if (equiv) _AddTypeEquiv(whole.get(), equiv.get());
+  if (has_info) AddRecord(whole, *info);
 }
 
 void CNodeWalker::_AppendSubscriptedEquivNode(CNode* name_node, CNode* equiv_node, int subscript) {
-  py::Object name = MakeText(name_node);
-  if (!name) return;
-  _AddNameDefined(name.get());
-  py::Object equiv = equiv_node ? _TypeEquivForNode(equiv_node) : nullptr;
-  if (!equiv) return;
-  std::string_view info = py::ViewBytes(equiv.get());
-  if (info.starts_with(kTypedLiteralPrefix)) return;
-  std::string trailer;
-  if (subscript == -1) trailer = kIterationSubscript;
-  else AppendIndex(trailer, subscript);
-  bool is_expression = info.starts_with(kExpressionEquivPrefix);
-  py::Object subscripted =
-      is_expression ? Utf8Concat({kExpressionEquivPrefix, "(", info.substr(kPrefixLen), ")", trailer})
-                    : Utf8Concat({info, trailer});
-  _AddTypeEquiv(name.get(), subscripted.get());
+  Draft name, info;
+  if (!Write(*name, name_node)) return;
+  AddRecord(*name, kSetPrefix);
+  if (!equiv_node || !WriteInfo(*info, equiv_node) || info->starts_with(kTypedLiteralPrefix)) return;
+  if (info->starts_with(kExpressionEquivPrefix)) (info->insert(kPrefixLen, "(")) += ')';
+  if (subscript == -1) *info += kIterationSubscript;
+  else AppendIndex(*info, subscript);
+  AddRecord(*name, *info);
 }

@@ -72,17 +72,17 @@ void CNodeWalker::_ProcessFunctionCall(BytesArgument initial_expr, BytesArgument
     if (!Write(*args, arg.value)) return;
   }
   *args += ')';
-  _AddTypeEquiv(py::MakeBytes(initial_expr).get(), PackedOps().PackCalled(trailer_bytes, *args).get());
+  AddRecord(initial_expr, PackedOps().PackCalled(trailer_bytes, *args));
 }
 
 void CNodeWalker::_ProcessIsInstanceCall(const ArgInfoList& arg_list) {
   auto is_plain = [](const ArgInfo& arg) { return !arg.prefix && !arg.name; };
   if (arg_list.size() != 2 || !is_plain(arg_list[0]) || !is_plain(arg_list[1])) return;
-  py::Object object = MakeText(arg_list[0].value, {.dotted_name_only = true});
-  if (!object) return;
+  Draft object;
+  if (!Write(*object, arg_list[0].value, {.dotted_name_only = true})) return;
   auto add_instance_of = [&](CNode* type) {
     py::Object name = MakeText(type, {.dotted_name_only = true});
-    if (name) _AddTypeEquiv(object.get(), GetInstanceNameForClass(name.get()).get());
+    if (name) AddRecord(*object, GetInstanceNameForClass(name.get()));
     return bool(name);
   };
   if (add_instance_of(arg_list[1].value)) return;
@@ -105,10 +105,10 @@ void CNodeWalker::AppendDiscardedCall(CNode* atom, const NodeSpan& trailers, Cha
   if (!TextIs(last->GetInitialToken(), "(")) return;
   if (!_fLogical) py::NoneHasNo("fTokenCount");
   if (token_index(_FindLastNode(last)->fContext) < _fLogical->fTokenCount - 1) return;
-  py::Object name = MakeText(atom, {.dotted_name_only = true});
-  if (!name) return;
+  Draft name;
+  if (!Write(*name, atom, {.dotted_name_only = true})) return;
   BytesArgument statement = text.First(trailers.size());
-  if (!statement.IsNone()) _AddTypeEquiv(name.get(), PackedOps().PackDiscardCallResultStatement(statement).get());
+  if (!statement.IsNone()) AddRecord(*name, PackedOps().PackDiscardCallResultStatement(statement));
 }
 
 // ---- values that leave the function
@@ -116,12 +116,15 @@ void CNodeWalker::AppendDiscardedCall(CNode* atom, const NodeSpan& trailers, Cha
 void CNodeWalker::_VisitReturn(const py::Ref<CNode>& value) {
   if (!value) return;
   _VisitNode(value.native());
-  if (py::Object info = _TypeEquivForNode(value.native())) _AddTypeEquiv(py::Name<"return">(), info.get());
+  Draft info;
+  if (WriteInfo(*info, value.native())) AddRecord("return", *info);
 }
 
 void CNodeWalker::_VisitYield(const py::Ref<CNode>& value, bool is_yield_from) {
   if (!value) return;
   _VisitNode(value.native());
-  py::Object info = _TypeEquivForNode(value.native());
-  _AddTypeEquiv(py::Name<"yield">(), Utf8Concat({is_yield_from ? "from " : "", info}).get());
+  Draft info;
+  if (is_yield_from) *info += "from ";
+  WriteInfo(*info, value.native());
+  AddRecord("yield", *info);
 }

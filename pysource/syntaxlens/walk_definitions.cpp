@@ -5,7 +5,7 @@
 #include "pysource/syntaxlens/syntaxlens.hpp"
 
 void CNodeWalker::_VisitFuncdef(CFuncdefStmt& node) {
-  if (py::Own<py::Str> name = node.GetFunctionName()) _AddNameDefined(name.get());
+  if (py::Own<py::Str> name = node.GetFunctionName()) AddRecord(name, kSetPrefix);
   if (py::Ref<CParametersNode> parameters = node.GetParameters()) _VisitParameters(*parameters);
   if (py::Ref<CExpression> returns = node.GetReturnType()) _VisitNode(returns.native());
 }
@@ -21,14 +21,14 @@ void CNodeWalker::_ProcessDefiningArgList(const ArgInfoList& arg_list) {
     }
     if (!arg.name) continue;
     py::Assert(bool(arg.name->fText));
-    py::Object name = AsUtf8(arg.name->fText.OrNone());
-    _AddArgNameDefined(name.get());
-
-    py::Object info;
-    if (arg.value) info = _TypeEquivForNode(arg.value);
-    else if (arg.prefix && py::ViewStr(arg.prefix) == "*") info = kTupleInstanceName;
-    else if (arg.prefix && py::ViewStr(arg.prefix) == "**") info = kDictInstanceName;
-    if (info) _AddArgInfoBytes(name.get(), info.get());
+    const py::Object& name = arg.name->fText;
+    AddParameterRecord(name, kSetPrefix);
+    std::string_view prefix = Utf8Part(arg.prefix).text;
+    Draft info;
+    if (arg.value) {
+      if (WriteInfo(*info, arg.value)) AddParameterRecord(name, *info);
+    } else if (!prefix.empty())
+      AddParameterRecord(name, (prefix == "*" ? kTupleInstanceName : kDictInstanceName).get());
 
     if (arg.value) _VisitNode(arg.value);
     if (arg.type_expr) _VisitNode(arg.type_expr);
@@ -54,7 +54,7 @@ void CNodeWalker::_ProcessLambdaDefiningArgList(const ArgInfoList& arg_list) {
 }
 
 void CNodeWalker::_VisitClassdef(CClassdefStmt& node) {
-  if (py::Own<py::Str> name = node.GetClassName()) _AddNameDefined(name.get());
+  if (py::Own<py::Str> name = node.GetClassName()) AddRecord(name, kSetPrefix);
   for (const ArgInfo& base : node.GetBaseClassList()) _VisitNode(base.value);
 }
 

@@ -18,7 +18,7 @@ void CNodeWalker::VisitName(CNode& leaf, BytesArgument name, bool more_follows) 
   if (more_follows || _fLoadNameContext) return _ProcessLoadName(name);
   if (!_fStoreWithinSubExpr) return;  // the statement records what it binds
   auto tok_i = py::Convert<Py_ssize_t>::From(leaf.fContext.OrNone(), nullptr);
-  _AddTypeEquiv(py::MakeBytes(name).get(), PackedOps().PackWithinExpr(tok_i).get());
+  AddRecord(name, PackedOps().PackWithinExpr(tok_i));
 }
 
 void CNodeWalker::_ProcessLoadName(std::string_view name) {
@@ -28,8 +28,7 @@ void CNodeWalker::_ProcessLoadName(std::string_view name) {
 
 void CNodeWalker::_ProcessNamesFound(CNode& node) {
   if (Is<CImportNamesStmt>(&node) || Is<CFromImportStmt>(&node)) return;
-  for (size_t i = 0; i < _fLoadedNames.size(); ++i)
-    _AddTypeEquiv(py::MakeBytes(_fLoadedNames[i]).get(), kGetPrefix.get());
+  for (size_t i = 0; i < _fLoadedNames.size(); ++i) AddRecord(_fLoadedNames[i], kGetPrefix);
 }
 
 void CNodeWalker::_VisitDottedName(CDottedName& node) {
@@ -42,43 +41,36 @@ void CNodeWalker::_VisitDottedName(CDottedName& node) {
 
 // ---- imports
 
+static std::string_view TextOf(const py::Own<py::Str>& name) { return py::ViewStr(name.OrNone()); }
+
 void CNodeWalker::_VisitImportNames(CImportNamesStmt& node) {
   for (const py::Ref<CAsName>& item : node.GetAsNameList()) {
-    py::Object bound = AsUtf8((item->as_name ? item->as_name : item->module_name).OrNone());
-    std::string_view name = Utf8Part(bound).text;
-    py::Object info;
-    if (size_t dot = name.find('.'); dot != name.npos) {  // "import a.b" binds a
-      bound = py::MakeBytes(name.substr(0, dot));
-      info = Utf8Concat({kImportPrefix, bound});
-    } else info = Utf8Concat({kImportPrefix, item->module_name});
-    _AddNameDefined(bound.get());
-    _AddTypeEquiv(bound.get(), info.get());
-    if (item->as_name) _AddTypeEquiv(bound.get(), Utf8Concat({kImportAsNamePrefix, item->as_name}).get());
+    std::string_view bound = TextOf(item->as_name ? item->as_name : item->module_name);
+    bool binds_top = bound.find('.') != bound.npos;  // "import a.b" binds a
+    if (binds_top) bound = bound.substr(0, bound.find('.'));
+    AddRecord(bound, kSetPrefix);
+    AddRecord(bound, Utf8Concat({kImportPrefix, binds_top ? bound : TextOf(item->module_name)}));
+    if (item->as_name) AddRecord(bound, Utf8Concat({kImportAsNamePrefix, item->as_name}));
   }
 }
 
 void CNodeWalker::_VisitFromImport(CFromImportStmt& node) {
   py::Own<py::Str> module = node.GetFromString();
-  if (node.GetImportStar()) {
-    _AddTypeEquiv(py::MakeBytes("*").get(), PackedOps().PackFromImport(module.get(), "*").get());
-    return;
-  }
+  if (node.GetImportStar()) return AddRecord("*", PackedOps().PackFromImport(module.get(), "*"));
   for (const py::Ref<CAsName>& item : node.GetAsNameList()) {
-    py::Object bound = AsUtf8((item->as_name ? item->as_name : item->module_name).OrNone());
-    _AddNameDefined(bound.get());
-    _AddTypeEquiv(bound.get(), PackedOps().PackFromImport(module.get(), item->module_name.get()).get());
-    if (item->as_name) _AddTypeEquiv(bound.get(), Utf8Concat({kImportAsNamePrefix, bound}).get());
+    std::string_view bound = TextOf(item->as_name ? item->as_name : item->module_name);
+    AddRecord(bound, kSetPrefix);
+    AddRecord(bound, PackedOps().PackFromImport(module.get(), item->module_name.get()));
+    if (item->as_name) AddRecord(bound, Utf8Concat({kImportAsNamePrefix, bound}));
   }
 }
 
 // ---- global and nonlocal
 
 void CNodeWalker::_VisitGlobalStmt(CGlobalStmt& node) {
-  for (const py::Object& name : py::Each(node.GetUtf8NameList().OrNone()))
-    _AddTypeEquiv(name.get(), kGlobalPrefix.get());
+  for (const py::Object& name : py::Each(node.GetUtf8NameList().OrNone())) AddRecord(name, kGlobalPrefix);
 }
 
 void CNodeWalker::_VisitNonlocalStmt(CNonlocalStmt& node) {
-  for (const py::Object& name : py::Each(node.GetUtf8NameList().OrNone()))
-    _AddTypeEquiv(name.get(), kNonlocalPrefix.get());
+  for (const py::Object& name : py::Each(node.GetUtf8NameList().OrNone())) AddRecord(name, kNonlocalPrefix);
 }

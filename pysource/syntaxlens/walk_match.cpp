@@ -21,7 +21,7 @@ void CNodeWalker::_VisitPatternNode(CPatternNode& pattern_node) {
   for (; i < pattern_node._GetChildCount(); ++i) {
     py::Ref<CNode> child = pattern_node.GetChild(i);
     if (child->HasText("_")) continue;
-    if (Is<CNameLiteral>(child.native())) _AddNameDefined(child->fText.OrNone());
+    if (Is<CNameLiteral>(child.native())) AddRecord(child->fText, kSetPrefix);
     else if (Is<CExpression>(child.native())) _VisitNode(child.native());
     else if (auto* pattern = As<CPatternNode>(child)) _VisitPatternNode(*pattern);
   }
@@ -38,7 +38,7 @@ void CNodeWalker::_VisitTypeParameter(CTypeParameter& type_param) {
   if (!_fLogical) py::NoneHasNo("fType");
   if (!IsScopeStartLogical(*_fLogical)) return;
   py::Object record = PackedOps().PackTypeParameter(type_param.GetPrefix().get(), bound.get(), default_value.get());
-  _AddArgInfoBytes(name.get(), record.get());
+  AddParameterRecord(name, record);
 }
 
 void CNodeWalker::_VisitTypeAliasStmt(CTypeAliasStmt& type_alias_stmt) {
@@ -55,7 +55,7 @@ void CNodeWalker::_VisitTypeAliasStmt(CTypeAliasStmt& type_alias_stmt) {
     py::Assert(name_node && name_node->fText);
     if (!name_node || !name_node->fText) continue;
     auto tok_i = py::Convert<Py_ssize_t>::From(name_node->fContext.OrNone(), nullptr);
-    _AddTypeEquiv(name_node->fText.get(), PackedOps().PackWithinExpr(tok_i).get());
+    AddRecord(name_node->fText, PackedOps().PackWithinExpr(tok_i));
     if (py::Own<py::Str> prefix = parameter.GetPrefix()) *parameters += py::ViewStr(prefix.get());
     *parameters += TokenText(*name_node);
     Draft bound;
@@ -63,9 +63,9 @@ void CNodeWalker::_VisitTypeAliasStmt(CTypeAliasStmt& type_alias_stmt) {
       (*parameters += ": ") += *bound;
   }
   if (!parameters->empty()) *parameters += ']';
-  py::Object record =
-      PackedOps().PackTypeAlias(name->fText.get(), py::MakeStr(*parameters).get(), py::ViewBytes(definition_text.get()));
-  _AddNameDefined(name->fText.OrNone());
-  _AddTypeEquiv(name->fText.OrNone(), record.get());
+  py::Object record = PackedOps().PackTypeAlias(name->fText.get(), py::MakeStr(*parameters).get(),
+                                                py::ViewBytes(definition_text.get()));
+  AddRecord(name->fText, kSetPrefix);
+  AddRecord(name->fText, record);
   _VisitNode(definition.native());
 }

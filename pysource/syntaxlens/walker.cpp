@@ -127,28 +127,31 @@ void CNodeWalker::_VisitStoreContextNode(CNode* node, bool within_sub_expr) {
 
 // ---- records
 
+void CNodeWalker::AddTo(LineRecords CStmtSpan::*records, std::string_view name, std::string_view info) {
+  if (!_fLogical) py::NoneHasNo(records == &CStmtSpan::fTypeEquivs ? "AppendTypeEquiv" : "AppendArgTypeEquiv");
+  CountText(kRecordOverhead + name.size() + info.size());
+  ((*_fLogical).*records).Append(name, info);
+}
+
 void CNodeWalker::_AddTypeEquiv(PyObject* name, PyObject* equiv) {
-  AddRecord(name, equiv, &CStmtSpan::AppendTypeEquiv, "AppendTypeEquiv");
+  py::Object name_bytes = AsUtf8(name), equiv_bytes = AsUtf8(equiv);
+  if (!_fLogical) py::NoneHasNo("AppendTypeEquiv");
+  _fLogical->AppendTypeEquiv(name_bytes.OrNone(), equiv_bytes.OrNone());
 }
 
 void CNodeWalker::_AddArgInfoBytes(PyObject* name, PyObject* ibytes) {
-  AddRecord(name, ibytes, &CStmtSpan::AppendArgTypeEquiv, "AppendArgTypeEquiv");
-}
-
-void CNodeWalker::AddRecord(PyObject* name, PyObject* info, void (CStmtSpan::*append)(PyObject*, PyObject*),
-                            const char* append_name) {
-  py::Object name_bytes = AsUtf8(name), info_bytes = AsUtf8(info);
-  if (!_fLogical) py::NoneHasNo(append_name);
-  CountText(kRecordOverhead + Utf8Part(name_bytes).text.size() + Utf8Part(info_bytes).text.size());
-  ((*_fLogical).*append)(name_bytes.OrNone(), info_bytes.OrNone());
+  py::Object name_bytes = AsUtf8(name), info_bytes = AsUtf8(ibytes);
+  if (!_fLogical) py::NoneHasNo("AppendArgTypeEquiv");
+  _fLogical->AppendArgTypeEquiv(name_bytes.OrNone(), info_bytes.OrNone());
 }
 
 void CNodeWalker::_AddNameDefined(PyObject* name) { _AddTypeEquiv(name, kSetPrefix.get()); }
 void CNodeWalker::_AddArgNameDefined(PyObject* name) { _AddArgInfoBytes(name, kSetPrefix.get()); }
 
 void CNodeWalker::_AddNodeInfoStr(CNode* name_node, PyObject* istr) {
-  if (istr == Py_None || Utf8Part(istr).text.empty()) return;
-  if (py::Object name = MakeText(name_node)) _AddTypeEquiv(name.get(), istr);
+  Utf8Part info(istr);
+  Draft name;
+  if (!info.text.empty() && Write(*name, name_node)) AddRecord(*name, info);
 }
 
 // A line of many targets and one long value repeats that value in each record: what is written must be bounded, as

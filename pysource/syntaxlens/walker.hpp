@@ -178,14 +178,17 @@ class CNodeWalker final : public LineWalker {
   void VisitCall(CExpression* atom, BytesArgument trailers, bool has_trailers, CNode* arglist);
   void AppendDiscardedCall(CNode* atom, const NodeSpan& trailers, ChainText& text);
   void ProcessTargets(CNode* lhs, CNode* rhs, std::string& extra_trailer);
-  void AddRecord(PyObject* name, PyObject* info, void (CStmtSpan::*append)(PyObject*, PyObject*),
-                 const char* append_name);
+  void AddRecord(Utf8Part name, Utf8Part info) { AddTo(&CStmtSpan::fTypeEquivs, name.text, info.text); }
+  void AddParameterRecord(Utf8Part name, Utf8Part info) { AddTo(&CStmtSpan::fArgTypeEquivs, name.text, info.text); }
+  void AddTo(LineRecords CStmtSpan::*records, std::string_view name, std::string_view info);
 
   // These append nothing and answer false, or give None, when there is no such text.
   CNodeToTextConverter& ToText() const;
   bool Write(std::string& out, CNode* node, TextOptions options = {});
   bool WriteTrailers(std::string& out, const NodeSpan& trailers, TextOptions options = {});
   py::Object MakeText(CNode* node, TextOptions options = {});
+  bool WriteInfo(std::string& out, CNode* node, BytesArgument extra_trailer = {});
+  void WriteStringInfo(std::string& out, CStringLiteral& literal);
   void CountText(size_t size);
 };
 
