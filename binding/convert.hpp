@@ -15,8 +15,7 @@ requires(!std::derived_from<T, Instance>) struct Convert<const T&> : Convert<T> 
 [[noreturn]] inline void RaiseType(const char* name, PyTypeObject* expected, PyObject* got) {
   const char *full = expected->tp_name, *dot = strrchr(full, '.'), *given = Py_TYPE(got)->tp_name;
   if (name)
-    Raise(PyExc_TypeError, "Argument '%.200s' has incorrect type (expected %.200s, got %.200s)", name,
-          dot ? dot + 1 : full, given);
+    Raise(PyExc_TypeError, "Argument '%.200s' has incorrect type (expected %.200s, got %.200s)", name, full, given);
   if (dot) Raise(PyExc_TypeError, "Cannot convert %.200s to %.200s", given, full);
   Raise(PyExc_TypeError, "Expected %.200s, got %.200s", full, given);
 }

@@ -5,6 +5,7 @@
 #include <initializer_list>
 #include <string>
 #include <tuple>
+#include <variant>
 
 #include "binding/convert.hpp"
 
@@ -112,30 +113,52 @@ struct Face {
     });
   }
   static PyObject* Invoke(PyObject* self, PyObject* const* bound, Object rest, Object keywords) {
-    auto read = [&]<size_t I>(std::integral_constant<size_t, I>) -> decltype(auto) {
-      using T = At<I + first>;
-      if constexpr (std::is_same_v<std::remove_cvref_t<T>, Rest>) return Rest{rest};
-      else if constexpr (std::is_same_v<std::remove_cvref_t<T>, Keywords>) return Keywords{keywords};
-      else return Convert<T>::From(bound[I], args[I].name);
+    PyObject* result = Py_None;
+    auto call = [&](auto&&... values) {
+      auto run = [&]() -> decltype(auto) {
+        if constexpr (is_member)
+          return reinterpret_cast<typename Direct<std::remove_const_t<decltype(F)>>::Pointer>(F)(
+              Native<typename S::Self>(self), std::forward<decltype(values)>(values)...);
+        else if constexpr (kind == Kind::kMethod) {
+          using Self = At<0>;
+          if constexpr (std::is_same_v<Self, PyObject*>) return F(self, std::forward<decltype(values)>(values)...);
+          else return F(*Native<std::remove_reference_t<Self>>(self), std::forward<decltype(values)>(values)...);
+        } else if constexpr (kind == Kind::kClassMethod)
+          return F(reinterpret_cast<PyTypeObject*>(self), std::forward<decltype(values)>(values)...);
+        else return F(std::forward<decltype(values)>(values)...);
+      };
+      if constexpr (std::is_void_v<typename S::Result>) run();
+      else result = Convert<typename S::Result>::To(run());
     };
-    auto call = [&]<size_t... I>(std::index_sequence<I...>)->decltype(auto) {
-      if constexpr (is_member)
-        return reinterpret_cast<typename Direct<std::remove_const_t<decltype(F)>>::Pointer>(F)(
-            Native<typename S::Self>(self), read(std::integral_constant<size_t, I>())...);
-      else if constexpr (kind == Kind::kMethod) {
-        using Self = At<0>;
-        if constexpr (std::is_same_v<Self, PyObject*>) return F(self, read(std::integral_constant<size_t, I>())...);
-        else return F(*Native<std::remove_reference_t<Self>>(self), read(std::integral_constant<size_t, I>())...);
-      } else if constexpr (kind == Kind::kClassMethod)
-        return F(reinterpret_cast<PyTypeObject*>(self), read(std::integral_constant<size_t, I>())...);
-      else return F(read(std::integral_constant<size_t, I>())...);
-    };
-    constexpr auto each = std::make_index_sequence<total - first>();
-    if constexpr (std::is_void_v<typename S::Result>) {
-      call(each);
-      return Py_None;
-    } else return Convert<typename S::Result>::To(call(each));
+    [&]<size_t... I>(std::index_sequence<I...>) {
+      std::tuple<Number<I>...> numbers{ReadNumber<I>(bound)...};
+      [[maybe_unused]] auto read = [&]<size_t J>(std::integral_constant<size_t, J>) -> decltype(auto) {
+        using T = At<J + first>;
+        if constexpr (std::is_same_v<std::remove_cvref_t<T>, Rest>) return Rest{rest};
+        else if constexpr (std::is_same_v<std::remove_cvref_t<T>, Keywords>) return Keywords{keywords};
+        else if constexpr (kIsNumber<J>) return Number<J>(std::get<J>(numbers));
+        else return Convert<T>::From(bound[J], args[J].name);
+      };
+      InOrder{call, read(std::integral_constant<size_t, I>())...};
+    }
+    (std::make_index_sequence<total - first>());
+    return result;
   }
+
+ private:
+  // Of several arguments that don't fit, the error is about the first, but numbers come before all others.
+  template <size_t I>
+  static constexpr bool kIsNumber = std::is_arithmetic_v<std::remove_cvref_t<At<I + first>>>;
+  template <size_t I>
+  using Number = std::conditional_t<kIsNumber<I>, std::remove_cvref_t<At<I + first>>, std::monostate>;
+  template <size_t I>
+  static Number<I> ReadNumber([[maybe_unused]] PyObject* const* bound) {
+    if constexpr (kIsNumber<I>) return Convert<Number<I>>::From(bound[I], args[I].name);
+    else return {};
+  }
+  struct InOrder {  // braces evaluate what they hold from left to right, a call need not
+    InOrder(auto& call, auto&&... values) { call(std::forward<decltype(values)>(values)...); }
+  };
 };
 
 template <auto F, Kind kind>
