@@ -61,7 +61,6 @@ class Object {
     return *this;
   }
   ~Object() { Py_XDECREF(pointer_); }
-  friend void swap(Object& a, Object& b) noexcept { std::swap(a.pointer_, b.pointer_); }
 
   static Object Take(PyObject* fresh) {  // a new reference from the interpreter; null is its error
     if (!fresh) throw Error{};
@@ -143,6 +142,10 @@ class Ref : public Object {  // an owned reference to a native instance, or empt
   T* native() const { return IsNone() ? nullptr : Native<T>(get()); }
   T* operator->() const { return Native<T>(get()); }
   T& operator*() const { return *Native<T>(get()); }
+  T& For(const char* attribute) const {  // when it's empty, fails as None does when asked for the attribute
+    if (IsNone()) NoneHasNo(attribute);
+    return **this;
+  }
 };
 
 int VisitEach(visitproc visit, void* arg, const auto&... fields) {

@@ -7,6 +7,8 @@ py::Variable kPy2DefaultGrammar, kPy3DefaultGrammar;
 py::Variable kListInstanceName, kDictInstanceName, kSetInstanceName, kTupleInstanceName, kStringInstanceName,
     kUnicodeInstanceName, kBytesInstanceName, kIntLiteralName, kFloatLiteralName;
 
+py::Object ModuleGlobal(PyObject* name) { return py::GetAttr(py::Import("pysource.syntaxlens").get(), name); }
+
 static void AddConstants(py::Module& m) {
   m.Add("kPy2DefaultGrammar", kPy2DefaultGrammar);
   m.Add("kPy3DefaultGrammar", kPy3DefaultGrammar);
@@ -69,7 +71,7 @@ static void Start(py::Module& m) {
   AddNodes(m);
   AddWalkers(m);
   AddParser(m);
-  if (AddTypeHintWalker) AddTypeHintWalker(m);
+  AddTypeHintWalker(m);
   AddAnalyzer(m);
 
   for (const char* module : {"pysource._quickreach", "vexabase.destroyable", "pysource.placestash"}) py::Import(module);

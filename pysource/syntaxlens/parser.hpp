@@ -70,6 +70,15 @@ class CPGenParserImpl final : public CPGenAnalyzer {
   py::Ref<CNode> ParseToksToNode(const TokenRun& toks, bool in_async_def);
   py::Ref<CNode> _ParseToksToNodeImpl(const TokenRun& toks, bool in_async_def);  // by the grammar alone
   void DiscardNode(CNode* node);
+  void DiscardAfter(const py::Ref<CNode>& node, auto use) {  // the use may fail
+    try {
+      use(*node);
+    } catch (...) {
+      DiscardNode(node.native());
+      throw;
+    }
+    DiscardNode(node.native());
+  }
 
   // The type parameters of a class, def or type statement, as many as can be read.
   NodeList GetTypeParameterNodes(PyObject* toks);

@@ -1,5 +1,6 @@
 #include "pysource/syntaxlens/syntax_errors.hpp"
 
+#include "pysource/syntaxlens/syntaxlens.hpp"
 #include "pysource/textkit/textkit.hpp"
 
 struct Place {
@@ -45,7 +46,7 @@ py::Object CreateSyntaxError(PyObject* msg, PyObject* logical, PyObject* context
 }
 
 void RaiseSyntaxError(const char* msg, CStmtSpan* logical, const py::Object& context, PyObject* pos_info_in_tok) {
-  py::Object create = py::GetAttr(py::Import("pysource.syntaxlens").get(), py::Name<"CreateSyntaxError">());
+  py::Object create = ModuleGlobal(py::Name<"CreateSyntaxError">());
   py::Object place = context.IsNone() ? py::ToPython(0) : context;
   py::Object error = pos_info_in_tok ? py::Call(create.get(), msg, logical, place, pos_info_in_tok)
                                      : py::Call(create.get(), msg, logical, place);

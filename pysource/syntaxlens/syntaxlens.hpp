@@ -14,6 +14,8 @@ extern py::Variable kPy2DefaultGrammar, kPy3DefaultGrammar;
 extern py::Variable kListInstanceName, kDictInstanceName, kSetInstanceName, kTupleInstanceName, kStringInstanceName,
     kUnicodeInstanceName, kBytesInstanceName, kIntLiteralName, kFloatLiteralName;
 
+py::Object ModuleGlobal(PyObject* name);  // as the module holds it now: Python code may have replaced it
+
 // What decides the node class of a grammar symbol or token, for the parser's class attribute of this name.
 py::Object MakeClsForState();
 
@@ -23,7 +25,7 @@ void AddAnalyzerBase(py::Module& m);   // CPGenAnalyzer
 void AddTextConverter(py::Module& m);  // CNodeToTextConverter
 void AddNodeFactory(py::Module& m);    // CNodeFactory
 void AddNodes(py::Module& m);
-void AddWalkers(py::Module& m);                       // CNodeWalker, CDispatchWalker
-void AddParser(py::Module& m);                        // CMatchCaseStatementParser, CPGenParserImpl
-[[gnu::weak]] void AddTypeHintWalker(py::Module& m);  // CTypeHintWalker
-void AddAnalyzer(py::Module& m);                      // CPGenAnalyzerImpl
+void AddWalkers(py::Module& m);         // CNodeWalker, CDispatchWalker
+void AddParser(py::Module& m);          // CMatchCaseStatementParser, CPGenParserImpl
+void AddTypeHintWalker(py::Module& m);  // CTypeHintWalker
+void AddAnalyzer(py::Module& m);        // CPGenAnalyzerImpl
