@@ -20,8 +20,8 @@ texts = list(library())
 compare("LogicalsForText over the standard library / tokenize", over_library(stmtspan.LogicalsForText), python_tokenize)
 compare("CountTokens over the standard library / tokenize", over_library(codelexer.CountTokens), python_tokenize)
 
-for title, line in (("strings", "'a b',\n"), ("f-strings", "f'{a}',\n"), ("triple-quoted strings", "'''a\nb''',\n"),
-                    ("dict items", "'a b': 'c d',\n")):
+for title, line in (("lines of strings", "'a b',\n"), ("lines of f-strings", "f'{a}',\n"),
+                    ("lines of triple-quoted strings", "'''a\nb''',\n"), ("f-strings in one line", "f'{a}',")):
     half, whole = ("x = [" + line * count + "]\n" for count in (20_000, 40_000))
-    compare(f"one statement with 40000 lines of {title} / with 20000",
+    compare(f"one statement of 40000 {title} / of 20000",
             lambda: stmtspan.LogicalsForText(whole), lambda: stmtspan.LogicalsForText(half))

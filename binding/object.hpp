@@ -61,6 +61,7 @@ class Object {
     return *this;
   }
   ~Object() { Py_XDECREF(pointer_); }
+  friend void swap(Object& a, Object& b) noexcept { std::swap(a.pointer_, b.pointer_); }
 
   static Object Take(PyObject* fresh) {  // a new reference from the interpreter; null is its error
     if (!fresh) throw Error{};

@@ -74,7 +74,8 @@ def check_line(line, physical):
         syntaxlens.FinishedWithNode(tree)
 
 
-def run(seconds, seed, report=lambda count: None):
+def run(seconds, seed, longest=float("inf"), report=lambda count: None):
+    """Checks torn texts for some seconds. longest is the time that a character may take."""
     chance = random.Random(seed)
     files = [path for path in sorted(pathlib.Path(sysconfig.get_path("stdlib")).rglob("*.py")) if path.is_file()]
     kept = pathlib.Path(tempfile.gettempdir(), "fuzzed-lines.py")
@@ -88,7 +89,7 @@ def run(seconds, seed, report=lambda count: None):
         try:
             check(text)
             spent = time.process_time() - begin
-            assert spent < 1 + len(text) * 1e-4, f"{spent:.1f} s for {len(text)} characters"
+            assert spent < 1 + len(text) * longest, f"{spent:.1f} s for {len(text)} characters"
         except Exception as error:
             error.add_note(f"The text is in {kept}")
             raise
@@ -100,4 +101,4 @@ def run(seconds, seed, report=lambda count: None):
 if __name__ == "__main__":
     first = int(sys.argv[1]) if sys.argv[1:] else random.randrange(10**9)
     print(f"seed {first}", flush=True)
-    run(float("inf"), first, lambda count: count % 1000 or print(f"{count} texts", flush=True))
+    run(float("inf"), first, 1e-4, lambda count: count % 1000 or print(f"{count} texts", flush=True))

@@ -5,6 +5,7 @@ import subprocess
 import sys
 
 import pytest
+from references import keeps_no_references
 
 from pysource import namefacts as nf
 
@@ -174,3 +175,19 @@ def test_positions_from_python_never_leave_the_text():
             call(start, end)
         except (AssertionError, IndexError, ValueError):
             pass
+
+
+def test_no_references_are_forgotten():
+    record = nf.BuildDefInfoStr(nf.kFunctionPrefix, "f|0|", "[T]", "(a, b=1)", "'T'", ["c"])
+
+    def operation():
+        for pack, unpack, _ in KINDS.values():
+            unpack(pack("f('a')"))
+        nf.UnpackDefInfoStr(record, True)._replace(signature="()")
+        ops.UnpackClassInfo(ops.PackClassInfo("C|0|", "[T]", "(A)", ["c"]))
+        nf.SplitTrailers("a.b(c)"), nf.NonNestedSplit("a, 'b'", ","), nf.ObjectForStringLiteral(r"'\n'"), list(nf.MatchingInfo("a;b", "a"))
+        for refused in (lambda: ops.UnpackTypeHint(b"x"), lambda: ops.PackClassInfo("C|0|", None, "()", [1]), lambda: nf.ObjectForConstantLiteral("x y")):
+            with pytest.raises((TypeError, ValueError, SyntaxError)):
+                refused()
+
+    keeps_no_references(operation, many=220)

@@ -4,6 +4,7 @@ import pickle
 import types
 
 import pytest
+from references import keeps_no_references
 
 from pysource import manager, namefacts as nf, placestash
 from vexabase import location
@@ -130,9 +131,10 @@ class Engine:
 
 @pytest.fixture
 def engine(monkeypatch):
-    made = Engine()
-    monkeypatch.setattr(manager, "_gAnalysisMgr", types.SimpleNamespace(fDeduceCore=made, fLocCache=placestash.CPlaceStash(None)))
+    made, locations = Engine(), placestash.CPlaceStash(None)
+    monkeypatch.setattr(manager, "_gAnalysisMgr", types.SimpleNamespace(fDeduceCore=made, fLocCache=locations))
     yield made
+    locations.destroy()
     assert made.open == 0
 
 
@@ -163,3 +165,15 @@ def test_definitions_behind_answers():
     assert defined(b":i", f"NamedTuple|0|[{point}, int]", OTHER) == ("f|0|", "Point", LOC)
     assert defined(b":i", "NamedTuple|0|[Point]", OTHER) == ("", "NamedTuple", OTHER)
     locations.destroy()
+
+
+def test_no_references_are_forgotten(engine):
+    def operation():
+        for record in (b":cA|0|[int]()", b":i", b":tint|0|: 1", b":yType[A]", b":@0 f", b"x"):
+            one = answer(record, "B|0|", OTHER, b"c")
+            one.GetDefinedScope(), one.GetClassScope(), one.GetInstanceScope(), one.GetFullyScopedSubscripts(), one.GetDisplayName()
+            {one: pickle.loads(pickle.dumps(one))}, one < answer(b"y"), one._replace(conditional=None), one.UnpackDecoratorInfo()
+            with pytest.raises(TypeError):
+                nf.SingleResolvedInfoWithScope(record, OTHER)
+
+    keeps_no_references(operation, many=220)

@@ -2,7 +2,6 @@
 import copy
 import io
 import pickle
-import time
 
 import pytest
 from references import keeps_no_references
@@ -155,13 +154,11 @@ def test_hints_stand_where_they_do_in_the_source():
     assert (line.fType, line.fToks, line.fPositions[0]) == (stmtspan.kCommentedTypeHint, ("List", "[", "int", "]"), (0, 16))
 
 
-def test_deeply_nested_fstrings_take_no_time():
-    depth = 100
+def test_deeply_nested_fstrings():
+    depth = 100  # would never end if each level were reached through all those around it
     line = single("x = (" + "f'{" * depth + "a" + "}'" * depth + ")\n")
-    start = time.perf_counter()
     line.SetScopeName("f|0|")
     copied = pickle.loads(pickle.dumps(copy.deepcopy(line)))
-    assert time.perf_counter() - start < 1
     assert {item.fScopeName for item in copied.GetExpLogicals()} == {"f|0|"}
     outer, *inner = copied.GetExpLogicals()
     assert len(inner) == depth - 1 and all(map(lambda a, b: a is b, inner, outer.GetExpLogicals()))

@@ -58,8 +58,12 @@ void CRecencyMap::_LinkLast(Item* item) {
 
 void CRecencyMap::_MoveToFirst(Item* item) {
   if (_fFirst.native() == item) return;
-  _Unlink(item);
-  _LinkFirst(item);
+  // As many references to each item are needed as before: they change places.
+  Item* before = item->prev.native();
+  swap(item->prev, item->next ? item->next->prev : _fLast);
+  swap(item->next, before->next);  // both links of the item lead to itself now
+  swap(item->next, _fFirst);
+  swap(item->prev, item->next->prev);
 }
 
 py::Object CRecencyMap::get(PyObject* key, PyObject* default_value, bool move_to_first) {

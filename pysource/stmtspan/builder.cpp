@@ -50,7 +50,7 @@ py::Ref<CStmtSpan> _CStmtSpanBuilder::Build(const LineData& data, const TokenLis
     if (data.find_local_scope) local_scope = found.local_scope;
   }
   fStmtType = ltype;
-  _FindAllExpLogicals();
+  if (data.may_embed) _FindAllExpLogicals();
   if (rows) fRows = {};  // the caller's text goes
 
   py::Ref<_CEmbeddedExpInfo> embedded;
@@ -123,6 +123,7 @@ std::vector<_CStmtSpanBuilder::JoinedFstring> _CStmtSpanBuilder::JoinFstrings() 
 void _CStmtSpanBuilder::_FindAllExpLogicals() {
   std::vector<JoinedFstring> joined = JoinFstrings();
   auto next_joined = joined.begin();
+  if (IsType(kTypeStatement)) fValueIndex = NonNestedFindTokenIndex(py::Name<"=">(), fToks.OrNone());
   Tokens toks(fToks);
   Items ttypes(fTokTypes);
   Py_ssize_t parens = 0, brackets = 0, braces = 0;
@@ -189,7 +190,7 @@ void _CStmtSpanBuilder::_FindAllExpLogicals() {
 
 const SourceRows& _CStmtSpanBuilder::Rows() {
   if (!fRows) {
-    std::string_view text = fLineText.IsNone() ? std::string_view() : py::ViewStr(fLineText.get());
+    std::string_view text = fLineText.text ? py::ViewStr(fLineText.text.get()) : std::string_view();
     fRowStarts = FindRowStarts(text);
     fRows = SourceRows(text, fRowStarts);
   }

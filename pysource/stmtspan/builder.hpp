@@ -13,12 +13,13 @@ struct LineData {
   bool spaces_in_indent = false;
   bool tabs_in_indent = false;
   bool incomplete = false;
-  py::Object line_text;
+  SourceText line_text;
   py::Object ltype;  // empty: to be found out
   py::Object end_position;
   int32_t first_col = 0;
   py::Object local_scope;
   bool find_local_scope = true;
+  bool may_embed = true;  // false: there is no string and no comment in it
 };
 
 class _CStmtSpanBuilder final : public py::Instance {
@@ -32,7 +33,7 @@ class _CStmtSpanBuilder final : public py::Instance {
   py::Object fTokTypes;
   py::Object fPositions;
   Py_ssize_t fFirstLine = 0;
-  py::Object fLineText;
+  SourceText fLineText;
   py::Object fStmtType;
   py::Object _fExpLogicals;  // list of the expressions found, or empty
 
@@ -70,6 +71,7 @@ class _CStmtSpanBuilder final : public py::Instance {
  private:
   SourceRows fRows;
   std::vector<Py_ssize_t> fRowStarts;
+  Py_ssize_t fValueIndex = -1;  // of the "=" that a type statement's value follows
 
   bool IsType(const py::Variable& type) const { return fStmtType.get() == type.get(); }
   const SourceRows& Rows();

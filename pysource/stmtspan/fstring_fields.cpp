@@ -90,7 +90,7 @@ _CStmtSpanBuilder::Lines _CStmtSpanBuilder::_FindFromSingleFstringField(Py_ssize
   data.start_line = fFirstLine + open.row;
   data.first_col = open.col;
   data.end_position = MakePlace(close.row - open.row, close.col);
-  data.line_text = py::MakeStr("");
+  data.line_text = {py::MakeStr("")};
   std::vector<TokenEntry> entries;
   SourceRows field_rows;
   if (start_i < expression_end) {
@@ -102,9 +102,8 @@ _CStmtSpanBuilder::Lines _CStmtSpanBuilder::_FindFromSingleFstringField(Py_ssize
     }
     const Place first(positions[start_i]);
     const Py_ssize_t begin = TokenStart(start_i), end = runs_to_end ? rows.end() : TokenEnd(expression_end - 1);
-    std::string text = _GetSpacePrefix(first.row, first.col).append(rows.Text(begin, end));
-    text.insert(0, std::max<Py_ssize_t>(first.row - open.row, 0), '\n');
-    data.line_text = py::MakeStr(text);
+    data.line_text = {py::MakeStr(rows.Text(begin, end)), std::max<Py_ssize_t>(first.row - open.row, 0),
+                      rows.CharactersBefore(first)};
     data.line_count = close.row - open.row + 1;
     field_rows = rows.Window(open.row, begin, end);
   }

@@ -7,9 +7,16 @@
 
 static py::Object AsTuple(const py::Object& sequence) { return py::Object::Take(PySequence_Tuple(sequence.OrNone())); }
 
+PyObject* py::Convert<SourceText>::To(const SourceText& value) {
+  if (!value.rows_before && !value.blanks_before) return Convert<Object>::To(value.text);
+  std::string placed(value.rows_before, '\n');
+  placed.append(value.blanks_before, ' ').append(ViewStr(value.text.get()));
+  return MakeStr(placed).release();
+}
+
 void CStmtSpan::_Init(int32_t indent, int32_t start_line, int32_t line_count, const py::Object& toks,
                       const py::Object& ttypes, const py::Object& positions, bool spaces_in_indent, bool tabs_in_indent,
-                      bool incomplete, const py::Object& line_text, const py::Object& ltype,
+                      bool incomplete, const SourceText& line_text, const py::Object& ltype,
                       const py::Object& embedded_exp_info, const py::Object& end_position, int32_t first_col,
                       const py::Object& local_scope) {
   fType = ltype;

@@ -36,7 +36,7 @@ namespace {
 
 py::Variable kNotSpecified;  // the default of a local scope name that is to be found out
 
-py::Object Own(PyObject* o) { return o == Py_None ? py::Object() : py::Object::Share(o); }
+constexpr auto Own = &py::Object::ShareUnlessNone;
 
 template <class Sequence>
 void InitLine(CStmtSpan& line, Int32 indent, Int32 start_line, Int32 line_count, Sequence toks, Sequence ttypes,
@@ -44,7 +44,7 @@ void InitLine(CStmtSpan& line, Int32 indent, Int32 start_line, Int32 line_count,
               py::Str ltype, PyObject* embedded_exp_info, py::Tuple end_position, Int32 first_col,
               py::Str local_scope) {
   line._Init(indent, start_line, line_count, py::Object::Share(toks), py::Object::Share(ttypes),
-             py::Object::Share(positions), spaces_in_indent, tabs_in_indent, incomplete, Own(line_text), Own(ltype),
+             py::Object::Share(positions), spaces_in_indent, tabs_in_indent, incomplete, {Own(line_text)}, Own(ltype),
              Own(embedded_exp_info), Own(end_position), first_col, Own(local_scope));
 }
 
@@ -75,7 +75,7 @@ py::Ref<CStmtSpan> BuilderCreateLogical(_CStmtSpanBuilder& builder, Int32 indent
                         .spaces_in_indent = spaces_in_indent,
                         .tabs_in_indent = tabs_in_indent,
                         .incomplete = incomplete,
-                        .line_text = Own(line_text),
+                        .line_text = {Own(line_text)},
                         .ltype = ltype.IsNone() ? py::Object() : FindStatementType(ltype),
                         .end_position = Own(end_position),
                         .first_col = first_col,

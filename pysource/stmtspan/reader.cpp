@@ -91,11 +91,14 @@ int _CTokenizeContext::MeasureIndent(std::string_view blanks) {
   constexpr int tab_size = 8;
   int width = 0;
   for (char c : blanks) {
-    if (c == '\t') width = (width / tab_size + 1) * tab_size;
-    if (c == ' ') ++width;
+    if (c == ' ') {
+      fSpacesInIndent = true;
+      ++width;
+    } else if (c == '\t') {
+      fTabsInIndent = true;
+      width = (width / tab_size + 1) * tab_size;
+    }
   }
-  fTabsInIndent = blanks.find('\t') != blanks.npos;
-  fSpacesInIndent = blanks.find(' ') != blanks.npos;
   return width;
 }
 
@@ -218,7 +221,10 @@ py::Ref<CStmtSpan> CStmtSpanParser::_ReadStmtSpan(_CReadState& read_state, _CTok
   data.spaces_in_indent = ctx.fSpacesInIndent;
   data.tabs_in_indent = ctx.fTabsInIndent;
   data.incomplete = !is_complete;
-  data.line_text = py::Object::Take(PyUnicode_DecodeUTF8(ctx.fText.data(), ctx.fText.size(), nullptr));
+  data.may_embed = std::ranges::any_of(ctx.fToks, [](const _CTokenizeContext::Token& token) {
+    return token.id == kTokenId_STRING || token.id == kTokenId_COMMENT || token.id == kTokenId_FSTRING_START;
+  });
+  data.line_text = {py::Object::Take(PyUnicode_DecodeUTF8(ctx.fText.data(), ctx.fText.size(), nullptr))};
   return BuildLogical(data, MakeLists(ctx), SourceRows(ctx.fText, ctx.fRowStarts));
 }
 

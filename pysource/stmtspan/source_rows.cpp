@@ -18,11 +18,17 @@ std::string_view SourceRows::LineEnding(Py_ssize_t row) const {
 
 Py_ssize_t SourceRows::CharactersBefore(Place place) const {
   CheckRow(place.row);
-  Py_ssize_t start = starts_[place.row],
-             offset = start + std::clamp<Py_ssize_t>(place.col, 0, std::max<Py_ssize_t>(end_ - start, 0));
-  Py_ssize_t blanks = std::clamp<Py_ssize_t>(begin_ - start, 0, offset - start);
-  std::string_view text = Text(start + blanks, offset);
-  return blanks + _CountCharsInUtf8Ptr(reinterpret_cast<const unsigned char*>(text.data()), text.size());
+  const Py_ssize_t start = starts_[place.row];
+  const Py_ssize_t offset = start + std::clamp<Py_ssize_t>(place.col, 0, std::max<Py_ssize_t>(end_ - start, 0));
+  if (offset <= begin_) return offset - start;
+  if (counted_.row != place.row || counted_.offset > offset) {
+    const Py_ssize_t first = std::max(start, begin_);
+    counted_ = {place.row, first, first - start};
+  }
+  std::string_view text = Text(counted_.offset, offset);
+  counted_.characters += _CountCharsInUtf8Ptr(reinterpret_cast<const unsigned char*>(text.data()), text.size());
+  counted_.offset = offset;
+  return counted_.characters;
 }
 
 std::vector<Py_ssize_t> FindRowStarts(std::string_view text) {

@@ -23,6 +23,7 @@ class SourceRows {
     window.rows_ -= first_row;
     window.begin_ = std::max(begin, begin_);
     window.end_ = std::clamp(end, window.begin_, end_);
+    window.counted_ = {};
     return window;
   }
 
@@ -34,7 +35,8 @@ class SourceRows {
   Py_ssize_t OffsetOf(Place place) const {
     if (place.row < 0) return begin_;
     if (place.row >= rows_) return end_;
-    return std::clamp(starts_[place.row] + std::min(place.col, end_), begin_, end_);
+    const Py_ssize_t start = starts_[place.row];
+    return std::clamp(start + std::min(place.col, end_ - start), begin_, end_);
   }
   Place PlaceOf(Py_ssize_t offset) const {
     Py_ssize_t row = std::upper_bound(starts_, starts_ + rows_, offset) - starts_ - 1;
@@ -61,6 +63,11 @@ class SourceRows {
   Py_ssize_t rows_ = 0;
   Py_ssize_t begin_ = 0;
   Py_ssize_t end_ = 0;
+  // How many characters of a row have been counted, up to which offset: the next question is mostly about the same row.
+  struct Counted {
+    Py_ssize_t row = -1, offset = 0, characters = 0;
+  };
+  mutable Counted counted_;
 };
 
 std::vector<Py_ssize_t> FindRowStarts(std::string_view text);  // after "\n", "\r\n" and "\r"

@@ -65,6 +65,19 @@ class _CEmbeddedExpInfo final : public py::Instance {
   py::Ref<_CEmbeddedExpInfo> Copy() const;
 };
 
+// Source text, and where it begins: that of an embedded expression is given out below as many line breaks and behind as
+// many blanks as lead to it. Held as text, the blanks of a row with many expressions would grow with its square.
+struct SourceText {
+  py::Object text;
+  Py_ssize_t rows_before = 0;
+  Py_ssize_t blanks_before = 0;
+};
+template <>
+struct py::Convert<SourceText> {
+  static SourceText From(PyObject* o, const char*) { return {Object::ShareUnlessNone(o)}; }
+  static PyObject* To(const SourceText& value);
+};
+
 class CStmtSpan final : public py::Instance {
  public:
   py::Object fType;       // one of the statement types
@@ -83,7 +96,7 @@ class CStmtSpan final : public py::Instance {
   LineRecords fTypeEquivs;
   LineRecords fArgTypeEquivs;  // those of parameters
   py::Object fLocalScopeName;  // what a class or def line defines
-  py::Object fLineText;
+  SourceText fLineText;
   py::Object fScopeName;  // where the line lies
   py::Object fEndPosition;
   py::Object _fEmbeddedExpInfo;  // a _CEmbeddedExpInfo, if there are any
@@ -99,7 +112,7 @@ class CStmtSpan final : public py::Instance {
 
   void _Init(int32_t indent, int32_t start_line, int32_t line_count, const py::Object& toks, const py::Object& ttypes,
              const py::Object& positions, bool spaces_in_indent, bool tabs_in_indent, bool incomplete,
-             const py::Object& line_text, const py::Object& ltype, const py::Object& embedded_exp_info,
+             const SourceText& line_text, const py::Object& ltype, const py::Object& embedded_exp_info,
              const py::Object& end_position, int32_t first_col, const py::Object& local_scope);
   py::Ref<CStmtSpan> Copy() const;
 

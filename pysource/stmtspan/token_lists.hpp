@@ -56,7 +56,7 @@ inline bool IsText(PyObject* tok, std::string_view ascii) {
 inline bool StartsWith(PyObject* tok, char c) {
   return tok != Py_None && PyUnicode_GET_LENGTH(tok) > 0 && PyUnicode_READ_CHAR(tok, 0) == Py_UCS4(c);
 }
-inline int AsInt(PyObject* o) {
+[[gnu::always_inline]] inline int AsInt(PyObject* o) {
   auto* number = reinterpret_cast<PyLongObject*>(o);
   if (PyLong_CheckExact(o) && PyUnstable_Long_IsCompact(number)) [[likely]]
     return PyUnstable_Long_CompactValue(number);

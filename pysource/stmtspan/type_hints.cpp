@@ -52,8 +52,7 @@ bool _CStmtSpanBuilder::_InTypeHint(Py_ssize_t token_i, Py_ssize_t sqb_count, Py
            _ScanBackForHintPrefixToken(token_i, nesting_count, 1, true) != -1;
   if (IsType(kClassDef)) return sqb_count > 0 && _IsTypeParamDeclHint(token_i, nesting_count);
   if (IsType(kTypeStatement))
-    return NonNestedFindTokenIndex(py::Name<"=">(), fToks.OrNone()) < token_i ||
-           (sqb_count > 1 && _IsTypeParamDeclHint(token_i, nesting_count));
+    return fValueIndex < token_i || (sqb_count > 1 && _IsTypeParamDeclHint(token_i, nesting_count));
   return false;
 }
 
@@ -118,19 +117,19 @@ py::Ref<CStmtSpan> _CStmtSpanBuilder::_CreateStringifiedTypeHintExpLogical(Py_ss
 // The hint's rows and columns are those of its own text, which begins with a blank for each character before it.
 py::Ref<CStmtSpan> _CStmtSpanBuilder::_CreateExpLogicalFromText(std::string_view text, PyObject* ltype,
                                                                 Py_ssize_t first_lineno, Py_ssize_t first_col) {
+  const Py_ssize_t blanks = Rows().CharactersBefore({first_lineno - fFirstLine, first_col});
   LineData data;
   data.ltype = py::Object::Share(ltype);
   data.start_line = first_lineno;
   data.first_col = first_col;
-  data.line_text = py::MakeStr(_GetSpacePrefix(first_lineno - fFirstLine, first_col).append(text));
-  _CTextPosInfo end;
-  end.Advance(data.line_text.get());
+  data.line_text = {py::MakeStr(text), 0, blanks};
+  _CTextPosInfo end(0, -1, blanks);
+  end.Advance(data.line_text.text.get());
   data.end_position = MakePlace(end.lineno, end.utf8_col);
 
   std::vector<TokenEntry> entries;
-  std::vector<Py_ssize_t> row_starts = {0};
-  const std::string_view line_text = py::ViewStr(data.line_text.get());
-  for (CStringTokenizer tokens(line_text, true); !tokens.fDone; tokens.Next()) {
+  std::vector<Py_ssize_t> row_starts = {-blanks};
+  for (CStringTokenizer tokens(text, true); !tokens.fDone; tokens.Next()) {
     if (tokens.fTokenID == kTokenId_NEWLINE || tokens.fTokenID == kTokenId_COMMENT) {
       if (tokens.CurrTok().ends_with('\n') || tokens.CurrTok().ends_with('\r')) row_starts.push_back(tokens.fEndPos);
       continue;
@@ -138,5 +137,5 @@ py::Ref<CStmtSpan> _CStmtSpanBuilder::_CreateExpLogicalFromText(std::string_view
     py::Object place = MakePlace(row_starts.size() - 1, tokens.fStartPos - row_starts.back());
     entries.push_back({MakeTokenStr(tokens.CurrTok()), py::ToPython(tokens.fTokenID), place});
   }
-  return BuildLogical(data, MakeTokenLists(std::move(entries)), SourceRows(line_text, row_starts));
+  return BuildLogical(data, MakeTokenLists(std::move(entries)), SourceRows(text, row_starts));
 }

@@ -43,11 +43,11 @@ void CDestroyable::add_signal(PyTypeObject* cls, PyObject* signal_name) {
 
 // ---- connecting
 
-py::Object AddHandler(PyObject* catchers, _CHandlerRecord* record) {
-  py::Object list = py::Lookup(catchers, record->signal_name.get());
-  if (!list) py::SetItem(catchers, record->signal_name.get(), (list = py::MakeList()).get());
-  py::Append(list.get(), record->self());
-  return py::Object::Share(record->self());
+py::Object AddHandler(PyObject* catchers, _CHandlerRecord& record) {
+  py::Object list = py::Lookup(catchers, record.signal_name.get());
+  if (!list) py::SetItem(catchers, record.signal_name.get(), (list = py::MakeList()).get());
+  py::Append(list.get(), record.self());
+  return py::Object::Share(record.self());
 }
 
 py::Object CDestroyable::connect(PyObject* signal_name, PyObject* proc, py::Rest extra) {
@@ -56,7 +56,7 @@ py::Object CDestroyable::connect(PyObject* signal_name, PyObject* proc, py::Rest
   py::Check(known);
   if (!known) py::Raise(PyExc_TypeError, "Bad signal %S passed to connect", signal_name);
   if (!_fSignalCatchers) py::GetAttr(Py_None, py::Name<"get">());  // destroyed
-  return AddHandler(_fSignalCatchers.get(), py::New<_CHandlerRecord>(signal_name, proc, extra.get(), Py_None).native());
+  return AddHandler(_fSignalCatchers.get(), *py::New<_CHandlerRecord>(signal_name, proc, extra.get(), Py_None));
 }
 
 // Calls connect(signal_name, proc, *extra), or class_connect.
@@ -90,7 +90,7 @@ py::Object CDestroyable::connect_while_alive(PyObject* signal_name, PyObject* pr
 
 py::Object CDestroyable::class_connect(PyTypeObject* cls, PyObject* signal_name, PyObject* proc, py::Rest extra) {
   auto* o = reinterpret_cast<PyObject*>(cls);
-  return AddHandler(_gClassSignalHandlers.get(), py::New<_CHandlerRecord>(signal_name, proc, extra.get(), o).native());
+  return AddHandler(_gClassSignalHandlers.get(), *py::New<_CHandlerRecord>(signal_name, proc, extra.get(), o));
 }
 
 py::Object CDestroyable::class_connect_while_alive(PyTypeObject* cls, PyObject* signal_name, PyObject* proc,
@@ -104,8 +104,8 @@ py::Object CDestroyable::class_connect_while_alive(PyTypeObject* cls, PyObject* 
 // ---- disconnecting
 
 // Ends the watch on the other object. The link goes first: the two ends of a connection undo each other.
-void _ClearWhileAlive(_CHandlerRecord* record) {
-  py::Object link = std::exchange(record->while_alive, {});
+void _ClearWhileAlive(_CHandlerRecord& record) {
+  py::Object link = std::exchange(record.while_alive, {});
   if (link.IsNone()) return;
   py::Object watched = py::Object::Take(PySequence_GetItem(link.get(), 0));
   auto end_watch = [&](PyObject* o) {
@@ -122,11 +122,11 @@ void _ClearWhileAlive(_CHandlerRecord* record) {
   }
 }
 
-void _ClearHandler(_CHandlerRecord* record) {
+void _ClearHandler(_CHandlerRecord& record) {
   _ClearWhileAlive(record);
-  record->proc = {};
-  record->extra = py::Own<py::Tuple>(py::MakeTuple());
-  record->cls = {};
+  record.proc = {};
+  record.extra = py::Own<py::Tuple>(py::MakeTuple());
+  record.cls = {};
 }
 
 static void RemoveAt(PyObject* catchers, PyObject* signal_name, PyObject* list, Py_ssize_t i) {
@@ -139,19 +139,18 @@ static py::Object HandlerList(PyObject* catchers, PyObject* signal_name) {  // e
   return py::Convert<py::Own<py::List>>::From(list.OrNone(), "handlers");
 }
 
-bool _RemoveFromDict(PyObject* catchers, _CHandlerRecord* record) {
-  if (!record) py::GetAttr(Py_None, py::Name<"signal_name">());
+bool _RemoveFromDict(PyObject* catchers, _CHandlerRecord& record) {
   if (catchers == Py_None) py::GetAttr(Py_None, py::Name<"get">());
-  py::Object list = HandlerList(catchers, record->signal_name.OrNone());
+  py::Object list = HandlerList(catchers, record.signal_name.OrNone());
   for (Py_ssize_t i = 0; list && i < PyList_GET_SIZE(list.get()); ++i)
-    if (PyList_GET_ITEM(list.get(), i) == record->self()) {
-      RemoveAt(catchers, record->signal_name.OrNone(), list.get(), i);
+    if (PyList_GET_ITEM(list.get(), i) == record.self()) {
+      RemoveAt(catchers, record.signal_name.OrNone(), list.get(), i);
       return true;
     }
   return false;
 }
 
-bool _Disconnect(PyObject* catchers, PyObject* class_catchers, _CHandlerRecord* record) {
+bool _Disconnect(PyObject* catchers, PyObject* class_catchers, _CHandlerRecord& record) {
   bool found = (catchers != Py_None && _RemoveFromDict(catchers, record)) || _RemoveFromDict(class_catchers, record);
   _ClearHandler(record);
   return found;
@@ -161,11 +160,11 @@ void CDestroyable::disconnect(PyObject* o) {
   py::Assert(o != Py_None);
   py::Ref<_CHandlerRecord> record = py::Convert<py::Ref<_CHandlerRecord>>::From(o, "record");
   if (!record) return;
-  _Disconnect(destroyed() ? Py_None : _fSignalCatchers.OrNone(), _gClassSignalHandlers.get(), record.native());
+  _Disconnect(destroyed() ? Py_None : _fSignalCatchers.OrNone(), _gClassSignalHandlers.get(), *record);
 }
 
 void CDestroyable::class_disconnect(PyTypeObject*, PyObject* handler) {
-  _Disconnect(Py_None, _gClassSignalHandlers.get(), &_CHandlerRecord::Of(handler));
+  _Disconnect(Py_None, _gClassSignalHandlers.get(), _CHandlerRecord::Of(handler));
 }
 
 void CDestroyable::disconnect_by_func(PyObject* func) {
@@ -178,7 +177,7 @@ void CDestroyable::disconnect_by_func(PyObject* func) {
         py::Object record = py::Object::Share(PyList_GET_ITEM(list.get(), i));
         if (!py::Equal(_CHandlerRecord::Of(record.get()).proc.OrNone(), func)) continue;
         RemoveAt(catchers.get(), signal_name.get(), list.get(), i);
-        return _ClearHandler(&_CHandlerRecord::Of(record.get()));
+        return _ClearHandler(_CHandlerRecord::Of(record.get()));
       }
     }
   }

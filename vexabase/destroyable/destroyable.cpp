@@ -60,7 +60,7 @@ py::Object CDestroyable::_get_impl_list() {
 void CDestroyable::destroy() {
   if (destroyed()) return;
   _fDestroyed = true;
-  Emit(this, py::Name<"destroy">(), self());
+  py::CallMethod(self(), py::Name<"emit">(), py::Name<"destroy">(), self());
 
   for (const py::Object& impl : py::Each(_get_impl_list().get())) {
     try {
@@ -74,7 +74,7 @@ void CDestroyable::destroy() {
   if (_fSignalCatchers) {
     py::Object lists = py::Object::Take(PyDict_Values(_fSignalCatchers.get()));
     for (const py::Object& list : py::Each(lists.get()))
-      for (const py::Object& record : py::Each(list.get())) _ClearWhileAlive(&_CHandlerRecord::Of(record.get()));
+      for (const py::Object& record : py::Each(list.get())) _ClearWhileAlive(_CHandlerRecord::Of(record.get()));
   }
   _fSignalCatchers = {};
   if (py::Object dict = py::GetAttrOrEmpty(self(), py::Name<"__dict__">()))

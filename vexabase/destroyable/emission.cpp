@@ -25,12 +25,12 @@ py::Object _GetHandlers(PyObject* obj, PyObject* catchers, PyObject* signal_name
 
 static void Trace(const py::Object& line) { py::CallMethod(py::Import("builtins").get(), py::Name<"print">(), line); }
 
-void _EmitToSingleHandler(_CHandlerRecord* record, PyObject* args) {
-  py::Object proc = record->proc, all = py::Object::Share(args), text;
-  if (py::Length(record->extra.get()) > 0) all = py::Object::Take(PySequence_Concat(args, record->extra.get()));
+void _EmitToSingleHandler(_CHandlerRecord& record, PyObject* args) {
+  py::Object proc = record.proc, all = py::Object::Share(args), text;
+  if (py::Length(record.extra.get()) > 0) all = py::Object::Take(PySequence_Concat(args, record.extra.get()));
   if (_gLogAllEmissions) {
     text = py::Object::Take(PyObject_Repr(proc.OrNone()));
-    Trace(py::Format("Calling handler for signal %S: %U", record->signal_name.OrNone(), text.get()));
+    Trace(py::Format("Calling handler for signal %S: %U", record.signal_name.OrNone(), text.get()));
   }
   try {
     py::Object::Take(PyObject_Call(proc.OrNone(), all.get(), nullptr));
@@ -62,7 +62,7 @@ bool _Emit(PyObject* obj, PyObject* catchers, PyObject* signal_name, PyObject* a
   for (Py_ssize_t i = 0; i < PyList_GET_SIZE(handlers.get()); ++i) {
     py::Object record = py::Object::Share(PyList_GET_ITEM(handlers.get(), i));
     if (_CHandlerRecord::Of(record.get()).proc.IsNone()) continue;  // disconnected meanwhile
-    _EmitToSingleHandler(&_CHandlerRecord::Of(record.get()), args);
+    _EmitToSingleHandler(_CHandlerRecord::Of(record.get()), args);
     if (running.item->stopped) return true;
   }
   return false;

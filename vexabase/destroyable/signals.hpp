@@ -9,8 +9,8 @@ class _CHandlerRecord final : public py::Instance {
   py::Object signal_name;
   py::Object proc;
   py::Own<py::Tuple> extra;  // follows the emission's arguments
-  py::Object cls;                  // of a class-wide handler
-  py::Object while_alive;          // (watched object, what ends the watch)
+  py::Object cls;            // of a class-wide handler
+  py::Object while_alive;    // (watched object, what ends the watch)
 
   PY_COLLECTED(py::Instance, signal_name, proc, extra, cls, while_alive)
 
@@ -59,13 +59,13 @@ py::Object _GetQtMainloopMod();
 
 py::Object _GetHandlers(PyObject* obj, PyObject* catchers, PyObject* signal_name);
 bool _Emit(PyObject* obj, PyObject* catchers, PyObject* signal_name, PyObject* args);  // whether it was stopped
-void _EmitToSingleHandler(_CHandlerRecord* record, PyObject* args);
+void _EmitToSingleHandler(_CHandlerRecord& record, PyObject* args);
 void _EmitStopByName(PyObject* obj, PyObject* signal_name);
 
-py::Object AddHandler(PyObject* catchers, _CHandlerRecord* record);
-bool _Disconnect(PyObject* catchers, PyObject* class_catchers, _CHandlerRecord* record);
-bool _RemoveFromDict(PyObject* catchers, _CHandlerRecord* record);
-void _ClearHandler(_CHandlerRecord* record);
-void _ClearWhileAlive(_CHandlerRecord* record);
+py::Object AddHandler(PyObject* catchers, _CHandlerRecord& record);
+bool _Disconnect(PyObject* catchers, PyObject* class_catchers, _CHandlerRecord& record);
+bool _RemoveFromDict(PyObject* catchers, _CHandlerRecord& record);
+void _ClearHandler(_CHandlerRecord& record);
+void _ClearWhileAlive(_CHandlerRecord& record);
 
 void LogHandledException(py::Object message);
