@@ -20,7 +20,7 @@ from vexabase.destroyable import CDestroyable
     (lambda: textkit.OrdAt("a", "b"), "'str' object cannot be interpreted as an integer"),
     (lambda: textkit.BytesFindByte("a", 0), "Argument 'b' has incorrect type (expected bytes, got str)"),
     (lambda: octetstream.ReleaseWritableOctetStream(5),
-     "Argument 'buffer' has incorrect type (expected CWritableOctetStream, got int)"),
+     "Argument 'buffer' has incorrect type (expected pysource.octetstream.CWritableOctetStream, got int)"),
     (lambda: octetstream.CWritableOctetStream(1), "CWritableOctetStream() takes no arguments"),
     (lambda: octetstream.CWritableOctetStream.Reset(5), "CWritableOctetStream"),
     (lambda: type("Sub", (recencymap.CRecencyMap,), {}), "is not an acceptable base type"),
