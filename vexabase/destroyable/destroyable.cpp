@@ -3,7 +3,7 @@
 
 #include "vexabase/destroyable/signals.hpp"
 
-py::Variable _gSignalsForCls, _gQtMainloopMod;
+py::Variable _gSignalsForCls, _gQtMainloopMod, gSundries;
 int _gTriedToImportQtMainloopMod = 0;
 
 py::Object _GetQtMainloopMod() {
@@ -102,7 +102,7 @@ void CDestroyable::Finalize() {
     if (!py::gAssertions) return report(error);
     try {
       py::Handling handling(error);
-      py::CallMethod(py::Import("vexabase.sundries").get(), py::Name<"LogException">());
+      py::CallMethod(gSundries.get(), py::Name<"LogException">());
     } catch (const py::Error& from_logging) {
       report(from_logging);
     }

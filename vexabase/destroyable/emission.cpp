@@ -1,12 +1,10 @@
 // Calling the handlers of a signal.
 #include "vexabase/destroyable/signals.hpp"
 
-py::Variable _gEmissionStack;
+py::Variable _gEmissionStack, gLogging;
 int _gLogAllEmissions = 0;
 
-void LogHandledException(py::Object message) {
-  py::CallMethod(py::Import("logging").get(), py::Name<"exception">(), message);
-}
+void LogHandledException(py::Object message) { py::CallMethod(gLogging.get(), py::Name<"exception">(), message); }
 
 static void ExtendWith(PyObject* handlers, const py::Object& list) {
   if (!list.IsNone() && !PyList_CheckExact(list.get())) py::RaiseExpected("list", list.get());

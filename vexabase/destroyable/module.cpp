@@ -91,8 +91,8 @@ static void Start(py::Module& m) {
   m.Function<&NoArgCallback>("NoArgCallback", {{"callback"}});
   m.Function<[] { return _gSignalsForCls.value; }>("_GetSignalsForCls");
 
-  py::Import("logging");
-  py::Import("vexabase.sundries");
+  gLogging = py::Import("logging");
+  gSundries = py::Import("vexabase.sundries");
 }
 
 PY_MODULE(vexabase, destroyable, Start)

@@ -52,6 +52,7 @@ class _CEmissionStackItem final : public py::Instance {
 // for those connected to whole classes.
 extern py::Variable _gClassSignalHandlers, _gEmissionStack, _gSignalsForCls, _kEmptyFrozenset;
 extern py::Variable _gQObjectClass, _gQtMainloopMod;
+extern py::Variable gLogging, gSundries;  // modules, held for the objects that end with the interpreter
 extern int _gLogAllEmissions, _gTriedToImportQObject, _gTriedToImportQtMainloopMod;
 
 py::Object _GetQObjectClass();  // the user interface's modules may be absent
