@@ -55,23 +55,10 @@ class CWritableOctetStream final : public py::Instance {
   size_t fLength = 0;
 };
 
-// A pool of streams that keep the storage they have grown to. A released stream belongs to the pool.
+// A pool of streams that keep the storage they have grown to, for Python code and for great texts. A released stream
+// belongs to the pool.
 py::Ref<CWritableOctetStream> ObtainWritableOctetStream();
 void ReleaseWritableOctetStream(CWritableOctetStream* buffer);
-
-// A stream of the pool for the time of a block.
-class PooledStream {
- public:
-  PooledStream() : stream_(ObtainWritableOctetStream()) {}
-  PooledStream(const PooledStream&) = delete;
-  PooledStream& operator=(const PooledStream&) = delete;
-  ~PooledStream() { ReleaseWritableOctetStream(stream_.native()); }
-  CWritableOctetStream& operator*() const { return *stream_; }
-  CWritableOctetStream* operator->() const { return stream_.native(); }
-
- private:
-  py::Ref<CWritableOctetStream> stream_;
-};
 
 // Reads an encoded byte string: a table of tokens (their count, then each as its length and its bytes), and after it
 // what the caller knows to follow. Everything read is checked against the end of the data: ValueError. After a failure
