@@ -68,6 +68,8 @@ inline std::string_view ViewStr(PyObject* str) {  // the UTF-8 that the interpre
   if (PyUnicode_Check(str) && PyUnicode_IS_COMPACT_ASCII(str)) [[likely]]
     return {reinterpret_cast<const char*>(PyUnicode_1BYTE_DATA(str)), size_t(PyUnicode_GET_LENGTH(str))};
   Py_ssize_t size;
+  if (!PyUnicode_Check(str)) [[unlikely]]
+    RaiseExpected("str", str);
   const char* data = PyUnicode_AsUTF8AndSize(str, &size);
   if (!data) throw Error{};
   return {data, size_t(size)};

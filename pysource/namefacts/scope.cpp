@@ -15,8 +15,8 @@ static void CheckScopeName(PyObject* name, PyObject* unspecialized_name) {
 }
 
 static py::Object RequireStr(PyObject* o) {
-  if (o != Py_None && !PyUnicode_CheckExact(o)) py::RaiseExpected("str", o);
-  return py::Object::ShareUnlessNone(o);
+  if (!PyUnicode_CheckExact(o)) py::RaiseExpected("str", o);
+  return py::Object::Share(o);
 }
 
 void CScope::_Init(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name, CScope* parent,
@@ -24,7 +24,7 @@ void CScope::_Init(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_
   if (py::gAssertions) CheckScopeName(scope_name, unspecialized_name);
   this->loc = py::Object::ShareUnlessNone(loc);
   name = RequireStr(scope_name);
-  _unspecialized_name = RequireStr(unspecialized_name);
+  _unspecialized_name = unspecialized_name == Py_None ? nullptr : RequireStr(unspecialized_name);
   _cached_hash_value = {};
   _fParent = py::Ref<CScope>(parent);
   _fUnspecialized = py::Ref<CScope>(unspecialized);

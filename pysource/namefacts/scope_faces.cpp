@@ -110,7 +110,9 @@ void RegisterFullyScopedNames(py::Module& m) {
       .Pickled<&Name::_cached_hash_value, &Name::loc, &Name::name, &Name::scope, &Name::scope_name, &Name::type_hint>()
       .Done();
 
-  m.Function<&FullyScopedNameWithScope>("FullyScopedNameWithScope", {{"scope"}, {"name"}, {"type_hint", false}});
+  m.Function<[](CScope* scope, py::Str name, bool type_hint) {
+    return FullyScopedNameWithScope(scope, name, type_hint);
+  }>("FullyScopedNameWithScope", {{"scope"}, {"name"}, {"type_hint", false}});
   m.Function<&FullyScopedName>("FullyScopedName", {{"loc"}, {"scope_name"}, {"name"}, {"type_hint", false}});
   m.Function<&FullyScopedForScopeName>("FullyScopedForScopeName", {{"loc"}, {"scope_name"}});
 }

@@ -5,6 +5,12 @@
 #include "pysource/namefacts/expression_text.hpp"
 #include "pysource/textkit/textkit.hpp"
 
+static py::Object RequireText(PyObject* text, const char* attribute) {
+  py::Object str = AsStr(text);
+  if (!str) py::NoneHasNo(attribute);
+  return str;
+}
+
 // ---- parts
 
 Py_ssize_t FindLastScopeNameSep(std::string_view scope_name) { return FindLastNonNested(scope_name, kScopeNameSep); }
@@ -148,7 +154,7 @@ py::Object SplitScopeNameFromSuffixes(PyObject* scope_name) {
 }
 
 py::Object AppendScopeSuffixes(PyObject* scope_name, PyObject* index, PyObject* subscripts) {
-  py::Object name = AsStr(scope_name), subscripts_str = AsStr(subscripts);
+  py::Object name = RequireText(scope_name, "endswith"), subscripts_str = AsStr(subscripts);
   if (py::gAssertions && LeafScopeNameHasIndex(name.get())) py::Raise(PyExc_AssertionError, "%U", name.get());
   std::string_view plain = py::ViewStr(name.get());
   if (plain.empty()) return py::Object::Share(kModuleScopeName.get());
@@ -261,12 +267,8 @@ bool IsSpecializedScope(PyObject* scope_name) {
 
 // ---- classes and their instances
 
-static void RefuseNone(PyObject* name, const char* attribute) {
-  if (name == Py_None) py::Raise(PyExc_AttributeError, "'NoneType' object has no attribute '%.30s'", attribute);
-}
-
 bool IsInstanceScope(PyObject* scope_name) {
-  RefuseNone(scope_name, "endswith");
+  if (scope_name == Py_None) py::NoneHasNo("endswith");
   std::string_view name = GetUtf8PtrAndSize(scope_name);
   return name.ends_with(kClassInstanceSuffix) || name.starts_with(kInstancePrefix);
 }
@@ -277,8 +279,7 @@ py::Object GetInstanceNameForClass(PyObject* cls_name) {
 }
 
 py::Object GetClassForInstanceName(PyObject* inst_name) {
-  RefuseNone(inst_name, "startswith");
-  py::Object name = AsStr(inst_name);
+  py::Object name = RequireText(inst_name, "startswith");
   std::string_view text = py::ViewStr(name.get());
   if (text.starts_with(kInstancePrefix)) return py::MakeStr(text.substr(kPrefixLen));
   return py::Object::Take(
@@ -288,8 +289,7 @@ py::Object GetClassForInstanceName(PyObject* inst_name) {
 // ---- tests of names
 
 bool IsPrivateName(PyObject* name) {
-  RefuseNone(name, "startswith");
-  py::Object text = AsStr(name);
+  py::Object text = RequireText(name, "startswith");
   std::string_view utf8 = py::ViewStr(text.get());
   return utf8.starts_with("__") && (!utf8.ends_with("__") || PyUnicode_GET_LENGTH(text.get()) < 5);
 }
@@ -351,7 +351,7 @@ bool IsSingleNameWithSuffixes(PyObject* b, Py_ssize_t start_pos) {
 }
 
 bool ScopeNameMatches(py::Str maybe, py::Str scope_name) {
-  RefuseNone(maybe, "startswith");
+  if (maybe.IsNone()) py::NoneHasNo("startswith");
   std::string_view candidate = py::ViewStr(maybe), name = py::ViewStr(scope_name);
   py::Assert(name.find('|') == name.npos);
   return candidate.starts_with(name) && SkipIndex(candidate, name.size()) == candidate.size();
