@@ -117,10 +117,10 @@ struct Convert<T> {
       if (Holds(value)) [[likely]]
         return T(value);
     }
-    Object index = Object::Adopt(PyNumber_Index(o));
-    if (!index && !std::same_as<T, Py_ssize_t> && PyErr_ExceptionMatches(PyExc_TypeError))
-      Raise(PyExc_TypeError, "an integer is required");
-    if (!index) throw Error{};
+    // Sizes and positions take integers only, the others whatever int() makes of a number: 1.5 is 1.
+    bool is_number = std::same_as<T, Py_ssize_t> || PyIndex_Check(o) || (PyNumber_Check(o) && !PyComplex_Check(o));
+    if (!is_number) Raise(PyExc_TypeError, "an integer is required");
+    Object index = Object::Take(std::same_as<T, Py_ssize_t> ? PyNumber_Index(o) : PyNumber_Long(o));
     if (std::is_unsigned_v<T> && PyLong_IsNegative(index.get()))
       Raise(PyExc_OverflowError, "can't convert negative value to %s", kIntegerName<T>);
     if constexpr (std::is_unsigned_v<T> && sizeof(T) == sizeof(size_t)) {

@@ -44,7 +44,9 @@ inline void Check(int status) {  // for interpreter calls that answer -1 when th
 
 // One level of a recursion whose depth the user's data decides: RecursionError before the stack ends.
 struct Recursion {
-  Recursion() { Check(Py_EnterRecursiveCall("")); }
+  Recursion() {
+    if (Py_EnterRecursiveCall("")) throw Error{};  // not always a negative number
+  }
   Recursion(const Recursion&) = delete;
   ~Recursion() { Py_LeaveRecursiveCall(); }
 };

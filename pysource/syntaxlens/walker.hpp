@@ -171,7 +171,7 @@ class CNodeWalker final : public LineWalker {
   friend class ChainText;
 
   size_t text_size_ = 0;  // of all that was written in this walk
-  static constexpr size_t kMaxTextSize = 64 << 20, kRecordOverhead = 150;
+  static constexpr size_t kMaxTextSize = 16 << 20, kRecordOverhead = 150;
 
   void VisitInContext(CNode* node, bool load, bool within_sub_expr);
   void VisitName(CNode& leaf, BytesArgument name, bool more_follows);

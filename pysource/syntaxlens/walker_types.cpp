@@ -57,8 +57,8 @@ static void AddNodeWalker(py::Module& m) {
       .Method<&Visitor<&T::_VisitCompForNode>::Call>("_VisitCompForNode", {{"node"}})
       .Method<&VisitNameLiteral>("_VisitNameLiteral", {{"node"}, {"atom_node"}, {"all_trailers"}, {"trailer_i"}})
       .Method<&Visitor<&T::_VisitDottedName>::Call>("_VisitDottedName", {{"node"}})
-      .Method<[](T& walker, py::Str name) { walker._ProcessLoadName(py::ViewStr(name.get())); }>("_ProcessLoadName",
-                                                                                                 {{"name"}})
+      .Method<[](T& walker, py::NotNone<py::Str> name) { walker._ProcessLoadName(py::ViewStr(name.value)); }>(
+          "_ProcessLoadName", {{"name"}})
       .Method<&Visitor<&T::_VisitImportNames>::Call>("_VisitImportNames", {{"node"}})
       .Method<&Visitor<&T::_VisitFromImport>::Call>("_VisitFromImport", {{"node"}})
       .Method<&Visitor<&T::_VisitExprStmt>::Call>("_VisitExprStmt", {{"node"}})
