@@ -1,32 +1,33 @@
 // Texts that the node walker makes on its way to a record.
 #pragma once
 
-#include <deque>
-
 #include "pysource/syntaxlens/walker.hpp"
 
-// A string whose memory serves the next draft too.
+// A string that has its memory from an earlier draft.
 class Draft {
  public:
-  Draft() : text_(Next()) {}
+  Draft() {
+    if (gSpare.empty()) return;
+    text_.swap(gSpare.back());
+    gSpare.pop_back();
+  }
   Draft(const Draft&) = delete;
   ~Draft() {
+    if (text_.capacity() > kMaxKept || gSpare.size() == gSpare.capacity()) return;
     text_.clear();
-    if (text_.capacity() > kKeptCapacity) text_.shrink_to_fit();
-    --gUsed;
+    gSpare.push_back(std::move(text_));
   }
-  std::string& operator*() const { return text_; }
-  std::string* operator->() const { return &text_; }
+  std::string& operator*() { return text_; }
+  std::string* operator->() { return &text_; }
 
  private:
-  static constexpr size_t kKeptCapacity = 1 << 16;
-  static inline std::deque<std::string> gAll;  // its strings stay in place
-  static inline size_t gUsed = 0;
-  static std::string& Next() {
-    if (gUsed == gAll.size()) gAll.emplace_back();
-    return gAll[gUsed++];
-  }
-  std::string& text_;
+  static constexpr size_t kMaxKept = 1 << 16;
+  static inline std::vector<std::string> gSpare = [] {
+    std::vector<std::string> spare;
+    spare.reserve(100);
+    return spare;
+  }();
+  std::string text_;
 };
 
 // An atom and its first few trailers as text. Asked for ever more trailers, it only adds the new ones.

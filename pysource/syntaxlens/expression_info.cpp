@@ -68,7 +68,9 @@ bool CNodeWalker::WriteInfo(std::string& out, CNode* node, BytesArgument extra_t
     if (!is_whole) return false;
     Draft text;
     *text += '(';
-    AppendLiteral(out, types.kTuple, Write(*text, node) ? * text += ')' : "");
+    bool written = Write(*text, node);
+    *text += ')';
+    AppendLiteral(out, types.kTuple, written ? std::string_view(*text) : "");
     return true;
   }
 
@@ -83,8 +85,8 @@ bool CNodeWalker::WriteInfo(std::string& out, CNode* node, BytesArgument extra_t
       if (auto* operand = As<CNumberLiteral>(node->At(1))) {
         py::Own<py::Str> op = static_cast<CFactorExpr*>(node)->GetUnaryOperator();
         Draft value;
-        (*value += py::ViewStr(op.OrNone())) += TokenText(*operand);
-        if (!TextIs(op, "~")) return number(*operand, *value);
+        if (TextIs(op, "+") || TextIs(op, "-"))
+          return number(*operand, (*value += py::ViewStr(op.get())) += TokenText(*operand));
       }
       [[fallthrough]];
     case NodeKind::kOperatorExpression: {
@@ -137,7 +139,10 @@ py::Object CNodeWalker::_TypeEquivForOperatorExpression(COperatorExpression* op_
   Py_ssize_t count = op_expr->GetTermCount();
   if (!count) return {};
   Draft text;
-  auto add = [&](std::string_view part) { (text->empty() ? * text : * text += ' ') += part; };
+  auto add = [&](std::string_view part) {
+    if (!text->empty()) *text += ' ';
+    *text += part;
+  };
   for (Py_ssize_t i = 0, operator_i = count == 1 ? 0 : -1; i < count; ++i, ++operator_i) {
     if (operator_i != -1) {
       py::Own<py::Str> op = op_expr->GetOperatorStr(operator_i);
