@@ -1,8 +1,9 @@
-"""Real source, torn and stitched: whatever it is, it must become lines that account for all of it, and each line a tree
+"""Real source, torn and stitched: whatever it is, it must become lines that account for all of it, and each line records
 or a syntax error, in no time.
 
 tools/fuzz lines runs this until it finds something; the tests under the sanitizers run it for a while.
 """
+import contextlib
 import io
 import pathlib
 import random
@@ -11,13 +12,21 @@ import sysconfig
 import tempfile
 import time
 
-from pysource import codelexer, grammarforge, stmtspan, syntaxlens
+from pysource import codelexer, namefacts, stmtspan, syntaxlens
+from vexautils import reflect
 
 PIECES = ["'", '"', "'''", '"""', "f'", "f'{", "rf'''", "t\"", "{", "}", "{{", "(", ")", "[", "]", ":", ":=", "!", "=", ",", "@", "\\",
           "\\\n", "\n", "\r", "\r\n", "\r\r\n", "\t", "\f", "#", "# type: ", "-> '", "\\N{", "é", "🎉", "e\u0301", "\u2028", "$",
           "def ", "class ", "if ", "else ", "for ", "import ", "match ", "type X[T: '", "x: 'A' 'B", "Literal[", "Annotated[", "lambda x: '"]
 
 ANALYZER = syntaxlens.CPGenAnalyzerImpl((3, 14, 0))
+
+
+def fail(suppress_gui):
+    raise
+
+
+reflect.ReportCurrentException = fail  # what the analysis would only log
 
 
 def torn(text, chance):
@@ -66,15 +75,21 @@ def check_line(line, physical):
     for inner in line.GetExpLogicals():
         assert inner.fFirstLine >= line.fFirstLine and len(inner.fToks) == len(inner.fPositions) == inner.fTokenCount
         inner._GetEndPosition()
-    try:
-        tree = ANALYZER.ParseToNode(line, False)
-    except grammarforge.ParseError:
-        return
-    if tree is not None:
-        syntaxlens.FinishedWithNode(tree)
+    check_records(line)
 
 
-def run(seconds, seed, longest=float("inf"), report=lambda count: None):
+def check_records(line):
+    with contextlib.redirect_stdout(None):  # it says so when it gives up on deep expressions
+        error = ANALYZER.AnalyzeSingleLogical(line, False, True)
+    records = [*(line.fTypeEquivs or ()), *(line.fArgTypeEquivs or ())]
+    assert error is None or (isinstance(error, SyntaxError) and not records)
+    for name, info in records:
+        name.decode()
+        info.decode()
+        assert namefacts.NonNestedSplit(info, b";") == [info], f"{info} doesn't stay whole in a list of records"
+
+
+def run(seconds, seed, longest=1e9, report=lambda count: None):
     """Checks torn texts for some seconds. longest is the time that a character may take."""
     chance = random.Random(seed)
     files = [path for path in sorted(pathlib.Path(sysconfig.get_path("stdlib")).rglob("*.py")) if path.is_file()]

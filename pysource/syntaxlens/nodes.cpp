@@ -9,12 +9,14 @@ void CNodeClassInfo::Init(PyObject* cls, int nodetype, PyObject* name) {
   fNodeType = nodetype;
   fName = py::Convert<py::Own<py::Str>>::From(name, nullptr);
   fFirstFree = {};
+  free_count = 0;
 }
 
 py::Ref<CNode> CNodeClassInfo::TakeNode() {
   if (fFirstFree) {
     py::Ref<CNode> node = std::move(fFirstFree);
     fFirstFree = std::move(node->fNextFree);
+    --free_count;
     node->fFree = false;
     return node;
   }
@@ -23,6 +25,9 @@ py::Ref<CNode> CNodeClassInfo::TakeNode() {
   return py::Ref<CNode>(std::move(made));
 }
 
+// More than any line needs that can be analysed. Those of a line of megabytes would burden every run of the collector.
+static constexpr int kMaxFree = 50'000;
+
 // Counts the nodes that lay too deep.
 static int Release(py::Ref<CNode> reference, Py_ssize_t depth) {
   if (depth > 100) return 1;
@@ -30,7 +35,8 @@ static int Release(py::Ref<CNode> reference, Py_ssize_t depth) {
   if (node.fFree) return 0;
   node.fText = {};
   node.fContext = {};
-  if (CNodeClassInfo* info = node.fClsInfo.native()) {
+  if (CNodeClassInfo* info = node.fClsInfo.native(); info && info->free_count < kMaxFree) {
+    ++info->free_count;
     node.fFree = true;
     node.fNextFree = std::exchange(info->fFirstFree, std::move(reference));
   }

@@ -82,6 +82,7 @@ class CNodeClassInfo final : public py::Instance {
   int fNodeType = 0;
   py::Own<py::Str> fName;
   py::Ref<CNode> fFirstFree;
+  int free_count = 0;
 
   PY_COLLECTED(py::Instance, fCls, fFirstFree)
 
