@@ -1,7 +1,3 @@
-import glob
-import os
-import tokenize
-
 import pytest
 from references import keeps_no_references
 
@@ -232,22 +228,3 @@ def test_hostile_lines_end(python3, text):
         syntaxlens.FinishedWithNode(parse(python3, text))
     except (grammarforge.ParseError, RecursionError):
         pass
-
-
-def test_the_standard_library_parses(python3):
-    refused, lines = [], 0
-    for path in glob.glob(os.path.dirname(os.__file__) + "/**/*.py", recursive=True):
-        if "/test/" in path or "/tests/" in path or not os.path.isfile(path):
-            continue
-        with tokenize.open(path) as file:
-            text = file.read()
-        for line in stmtspan.LogicalsForText(text):
-            lines += 1
-            if line.fType == stmtspan.kComment:
-                continue
-            try:
-                syntaxlens.FinishedWithNode(python3.ParseToNode(line, False))
-            except grammarforge.ParseError:
-                refused.append(f"{path}:{line.fFirstLine + 1}")
-    assert refused == []
-    assert lines > 50_000

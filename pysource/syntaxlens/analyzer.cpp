@@ -81,8 +81,12 @@ void CPGenAnalyzerImpl::_InspectSingleLogical(CStmtSpan* logical, bool in_async_
   };
   if (logical->IsOfType(kComment.get())) return inspect(nullptr);
   CPGenParserImpl& parser = _fLogicalParser.For("ParseToNode");
-  if (py::Ref<CNode> tree = parser.ParseToNode(logical, in_async_def))
-    parser.DiscardAfter(tree, [&](CNode& node) { inspect(&node); });
+  py::Ref<CNode> tree = parser.ParseToNode(logical, in_async_def);
+  if (!tree) return;
+  parser.DiscardAfter(tree, [&](CNode& node) {
+    // A string that holds a statement is no hint, and must not bind names where it stands.
+    if (Is<CExpression>(&node) || !logical->IsOfType(kStringifiedTypeHint.get())) inspect(&node);
+  });
 }
 
 // ---- the expressions embedded in it
