@@ -5,7 +5,7 @@ import sys
 
 import pytest
 from references import keeps_no_references
-from pysource import namefacts
+from pysource import manager, namefacts, placestash
 from pysource.namefacts import GlobalScope, NormalizedScope, Scope, scopenameops
 from vexabase import location
 
@@ -200,6 +200,47 @@ def test_scopes_of_equal_locations_are_shared():
     first = Place()
     scope = Scope(first, "f")
     assert Scope(Place(), "f") is scope and scope.loc is first
+
+
+@pytest.fixture
+def known_locations(monkeypatch):
+    """An analysis manager that takes OTHER for the builtins module."""
+    class Factory:
+        fBuiltinModName = "builtins"
+
+        def connect_while_alive(self, *args):
+            pass
+
+        def FindBuiltinsLoc(self):
+            self.scope = GlobalScope(OTHER)
+            return OTHER
+
+        def GetAllLocsForName(self, *args):
+            return []
+
+        def IsStdlibModule(self, loc):
+            return False
+
+        def GetPrimaryLocation(self, loc):
+            return OTHER
+
+    class Manager:
+        fAnalysisFactory = Factory()
+
+    Manager.fLocCache = placestash.CPlaceStash(Manager)
+    monkeypatch.setattr(manager, "GetAnalysisMgr", lambda check=True: Manager)
+    yield Manager.fAnalysisFactory
+    Manager.fLocCache.destroy()
+
+
+def test_stable_locations(known_locations):
+    scope = GlobalScope(OTHER)
+    assert scope is known_locations.scope  # made while the location was looked at for it
+    assert scope.fStableLoc and not Scope(LOC, "f").fStableLoc
+    namefacts.MarkPrimaryScanned(scope)
+    namefacts.ReclassifyStableLocs()
+    assert (scope.fStableLoc, scope.fPrimaryScanned) == (True, False)
+    assert Scope(LOC, "f").GetScopeInPrimaryLoc() is Scope(OTHER, "f") and scope.GetScopeInPrimaryLoc() is None
 
 
 def test_order_is_a_conjunction():

@@ -13,14 +13,6 @@ class CScope;
 
 // ---- searching and splitting
 
-inline bool IsNestingByte(char c) {  // a bracket or a quote; all other text is plain
-  switch (c) {
-    case '(': case ')': case '[': case ']': case '{': case '}': case '"': case '\'':
-      return true;
-  }
-  return false;
-}
-
 // Position of the first or the last match, -1 when there is none. A text that is neither a str nor bytes holds none.
 Py_ssize_t NonNestedFind(PyObject* text_obj, PyObject* to_find, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX,
                          bool last = false);

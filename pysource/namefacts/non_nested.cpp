@@ -2,21 +2,10 @@
 #include "pysource/textkit/textkit.hpp"
 
 Py_ssize_t FindNonNestedByte(std::string_view text, char c, Py_ssize_t start, Py_ssize_t end) {
-  end = std::min(end, Py_ssize_t(text.size()));
-  for (Py_ssize_t i = start; i < end; ++i) {
-    if (text[i] == c) return i;
-    if (IsNestingByte(text[i])) return FindNonNested(text, {&c, 1}, i, end);
-  }
-  return -1;
+  return FindNonNested(text, {&c, 1}, start, end);
 }
 
 Py_ssize_t FindLastNonNested(std::string_view text, std::string_view to_find, Py_ssize_t start, Py_ssize_t end) {
-  end = std::min(end, Py_ssize_t(text.size()));
-  if (start >= end) return -1;
-  if (to_find.size() == 1 && std::none_of(text.begin() + start, text.begin() + end, IsNestingByte)) {
-    size_t found = text.substr(0, end).rfind(to_find[0]);
-    return found == text.npos || Py_ssize_t(found) < start ? -1 : found;
-  }
   tNonNestedStruct search;
   InitNonNestedStruct(search, text, to_find, start, end);
   Py_ssize_t last = -1;
@@ -25,9 +14,7 @@ Py_ssize_t FindLastNonNested(std::string_view text, std::string_view to_find, Py
 }
 
 static Py_ssize_t Find(std::string_view text, std::string_view to_find, Py_ssize_t start, Py_ssize_t end, bool last) {
-  if (last) return FindLastNonNested(text, to_find, start, end);
-  return to_find.size() == 1 ? FindNonNestedByte(text, to_find[0], start, end)
-                             : FindNonNested(text, to_find, start, end);
+  return last ? FindLastNonNested(text, to_find, start, end) : FindNonNested(text, to_find, start, end);
 }
 
 // ---- objects

@@ -81,6 +81,8 @@ class _CScopeCache final : public py::Instance {
 
  private:
   py::Object _fRefCallback;
+
+  py::Ref<CScope> FindLive(PyObject* key);
 };
 
 // The scope of a name; Scope normalizes it first. What the caller knows of the scope already is used when it is new.

@@ -27,21 +27,29 @@ py::Ref<CScope> _CScopeCache::Get(PyObject* loc, PyObject* scope_name, PyObject*
   return GetNormalized(loc, Normalized(scope_name).get(), unspecialized_name, parent, unspecialized);
 }
 
+py::Ref<CScope> _CScopeCache::FindLive(PyObject* key) {
+  py::Object ref = py::Lookup(_fScopeDict.get(), key);
+  if (!ref) return {};
+  PyObject* alive;
+  py::Check(PyWeakref_GetRef(ref.get(), &alive));
+  if (!alive) _Remove(ref.get(), key);
+  return py::Ref<CScope>(py::Object::Adopt(alive));
+}
+
 py::Ref<CScope> _CScopeCache::GetNormalized(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name,
                                             PyObject* parent, PyObject* unspecialized) {
   if (py::gAssertions && unspecialized_name != Py_None) CheckUnspecializedName(unspecialized_name);
   py::Object key = py::Object::Take(PyTuple_Pack(2, loc, scope_name));
-  if (py::Object ref = py::Lookup(_fScopeDict.get(), key.get())) {
-    PyObject* alive;
-    py::Check(PyWeakref_GetRef(ref.get(), &alive));
-    if (alive) return py::Ref<CScope>(py::Object::Adopt(alive));
-    _Remove(ref.get(), key.get());
-  }
+  if (auto scope = FindLive(key.get())) return scope;
 
   if (py::gAssertions) CheckIsNormalized(scope_name);  // a live scope has passed this
   auto scope = py::New<CScope>();
   scope->_Init(loc, scope_name, unspecialized_name, py::Convert<CScope*>::From(parent, nullptr),
                py::Convert<CScope*>::From(unspecialized, nullptr));
+  if (auto made_meanwhile = FindLive(key.get())) {  // by the location cache, when it was asked about the location
+    made_meanwhile->fStableLoc = scope->fStableLoc;
+    return made_meanwhile;
+  }
   scope->_cached_hash_value([&] { return py::Hash(key.get()); });
   if (!_fRefCallback) _fRefCallback = py::GetAttr(self(), py::Name<"_CB_RefDealloc">());
   py::Object ref = py::Object::Take(PyWeakref_NewRef(scope.get(), _fRefCallback.get()));

@@ -63,20 +63,9 @@ py::Object JoinScopeNames(py::Rest names) {
 static bool HasIndex(std::string_view part) { return part.substr(0, part.find('[')).find('|') != part.npos; }
 
 static bool IsNormalized(std::string_view name) {
-  bool has_index = name.empty();
-  for (size_t i = 0; i < name.size(); ++i) {
-    if (name[i] == '|') has_index = true;
-    else if (name[i] == '.') {
-      if (!has_index) return false;
-      has_index = i + 1 == name.size();   // an empty last part counts for nothing
-    } else if (IsNestingByte(name[i])) {  // dots may be text from here on
-      size_t part = name.substr(0, i).rfind('.') + 1;
-      for (std::string_view rest : NonNestedParts(name.substr(part), '.'))
-        if (!HasIndex(rest)) return false;
-      return true;
-    }
-  }
-  return has_index;
+  for (std::string_view part : NonNestedParts(name, '.'))
+    if (!HasIndex(part)) return false;
+  return true;
 }
 
 static void AppendWithIndex(std::string& name, std::string_view part) {
