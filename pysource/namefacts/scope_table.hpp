@@ -1,6 +1,7 @@
 // The live scopes by location object and name: found without making a key for the cache's dict.
 #pragma once
 
+#include <bit>
 #include <vector>
 
 #include "pysource/namefacts/scope.hpp"
@@ -20,12 +21,12 @@ class ScopeTable {
   }
 
   void Add(CScope* scope) {
-    if (++count_ * 2 > slots_.size()) {
-      ScopeTable larger;
-      larger.slots_.resize(slots_.size() * 2);
-      for (const Slot& slot : slots_)
-        if (slot.scope) larger.Put(slot);
-      slots_.swap(larger.slots_);
+    size_t fitting = std::max(kSmallest, std::bit_ceil(++count_ * 3));
+    if (count_ * 2 > slots_.size() || fitting * 8 <= slots_.size()) {
+      std::vector<Slot> before(fitting);
+      before.swap(slots_);
+      for (const Slot& slot : before)
+        if (slot.scope) Put(slot);
     }
     Put({Hash(scope->loc.OrNone(), scope->name.get()), scope});
   }
@@ -42,6 +43,7 @@ class ScopeTable {
   }
 
  private:
+  static constexpr size_t kSmallest = 1024;
   struct Slot {
     size_t hash = 0;
     CScope* scope = nullptr;
@@ -59,6 +61,6 @@ class ScopeTable {
     Entry(i) = slot;
   }
 
-  std::vector<Slot> slots_ = std::vector<Slot>(1024);
+  std::vector<Slot> slots_ = std::vector<Slot>(kSmallest);
   size_t count_ = 0;
 };
