@@ -2,7 +2,42 @@
 
 namespace py {
 
+void RestoreError() noexcept {
+  try {
+    throw;
+  } catch (const Error& error) {
+    error.Restore();
+  } catch (const std::bad_alloc&) {
+    PyErr_NoMemory();
+  }
+}
+
+PyObject* Intern(const char* text) { return Object::Take(PyUnicode_InternFromString(text)).release(); }
+
+Object CallTaking(PyObject* callable, PyObject* method, PyObject** args, size_t count) {
+  PyObject* result = nullptr;
+  if (std::find(args, args + count, nullptr) == args + count) {
+    if (method) {
+      args[-1] = callable;
+      result = PyObject_VectorcallMethod(method, args - 1, (count + 1) | PY_VECTORCALL_ARGUMENTS_OFFSET, nullptr);
+    } else result = PyObject_Vectorcall(callable, args, count | PY_VECTORCALL_ARGUMENTS_OFFSET, nullptr);
+  }
+  PyObject* raised = result ? nullptr : PyErr_GetRaisedException();
+  for (size_t i = 0; i < count; ++i) Py_XDECREF(args[i]);
+  if (raised) PyErr_SetRaisedException(raised);
+  return Object::Take(result);
+}
+
 // ---- arguments
+
+PyMethodDef Describe(const char* name, Args args, const char*& its_name, Arg* its_args, size_t count, void* function,
+                     int flags) {
+  if (its_name && strcmp(its_name, name)) Raise(PyExc_SystemError, "%s and %s: wrap one in a lambda", its_name, name);
+  if (args.size() != count) Raise(PyExc_SystemError, "%s is registered with %zu argument names", name, args.size());
+  its_name = name;
+  std::copy(args.begin(), args.end(), its_args);
+  return {name, reinterpret_cast<PyCFunction>(function), METH_FASTCALL | METH_KEYWORDS | flags, nullptr};
+}
 
 // Sorts what a call was given into one place for each parameter; the usual call, all by position, never comes here.
 void BindArguments(const char* function, const Arg* args, size_t count, PyObject* const* in, Py_ssize_t given,
@@ -109,25 +144,61 @@ void CheckState(PyObject* self, PyObject* state, size_t members) {
 
 static std::vector<PyTypeObject**> gTypesOfStartingModule;
 
-PyTypeObject* BuildType(Module& module, const std::string& name, PyTypeObject* base, unsigned flags, int size,
-                        std::vector<PyType_Slot> slots, std::vector<PyMethodDef> methods,
-                        std::vector<PyGetSetDef> fields, std::vector<PyMemberDef> members, PyTypeObject*& place) {
-  if (place) Raise(PyExc_ImportError, "%s exists already: its module was started a second time", name.c_str());
-  auto keep = [&](int slot, auto table) {  // the type refers to its tables as long as it lives
+static int Traverse(PyObject* o, visitproc visit, void* arg) {
+  Py_VISIT(Py_TYPE(o));
+  return *Native<void*>(o) ? Native<Instance>(o)->VisitReferences(visit, arg) : 0;  // null: not constructed yet
+}
+static int ClearReferences(PyObject* o) {
+  Native<Instance>(o)->DropReferences();
+  return 0;
+}
+
+TypeParts::TypeParts(Module& module, const char* name, bool collected)
+    : module_(module), name_(std::string(module.name()) + "." + name) {
+  if (!collected) return;
+  flags_ |= Py_TPFLAGS_HAVE_GC;
+  Add(Py_tp_traverse, reinterpret_cast<void*>(Traverse));
+  Add(Py_tp_clear, reinterpret_cast<void*>(ClearReferences));
+}
+TypeParts::~TypeParts() = default;
+
+void TypeParts::Add(int slot, void* function) { slots_.push_back({slot, function}); }
+void TypeParts::Add(const PyMethodDef& method) { methods_.push_back(method); }
+void TypeParts::Add(const PyGetSetDef& field) { fields_.push_back(field); }
+void TypeParts::SetBase(PyTypeObject* base) {
+  if (!base) Raise(PyExc_ImportError, "the module of the base class of %s is not loaded", name_.c_str());
+  base_ = base;
+}
+void TypeParts::SetWeakReferences(Py_ssize_t offset) {
+  members_.push_back({"__weaklistoffset__", Py_T_PYSSIZET, offset, Py_READONLY, nullptr});
+}
+
+PyTypeObject* TypeParts::Build(int size, PyTypeObject*& place,
+                               std::initializer_list<std::pair<const char*, Object>> attributes) {
+  if (place) Raise(PyExc_ImportError, "%s exists already: its module was started a second time", name_.c_str());
+  auto keep = [&](int slot, auto& table) {  // the type refers to its tables as long as it lives
     if (table.empty()) return;
     table.push_back({});
-    slots.push_back({slot, (new auto(std::move(table)))->data()});
+    slots_.push_back({slot, (new auto(std::move(table)))->data()});
   };
-  keep(Py_tp_methods, std::move(methods));
-  keep(Py_tp_getset, std::move(fields));
-  keep(Py_tp_members, std::move(members));
-  slots.push_back({0, nullptr});
-  PyType_Spec spec = {name.c_str(), size, 0, flags, slots.data()};
-  Object made = Object::Take(PyType_FromModuleAndSpec(module.get(), &spec, reinterpret_cast<PyObject*>(base)));
+  keep(Py_tp_methods, methods_);
+  keep(Py_tp_getset, fields_);
+  keep(Py_tp_members, members_);
+  slots_.push_back({0, nullptr});
+  PyType_Spec spec = {name_.c_str(), size, 0, flags_, slots_.data()};
+  Object made = Object::Take(PyType_FromModuleAndSpec(module_.get(), &spec, reinterpret_cast<PyObject*>(base_)));
   auto* t = reinterpret_cast<PyTypeObject*>(made.get());
-  Check(PyModule_AddType(module.get(), t));
+  Check(PyModule_AddType(module_.get(), t));
   gTypesOfStartingModule.push_back(&place);
-  return place = reinterpret_cast<PyTypeObject*>(made.release());
+  place = reinterpret_cast<PyTypeObject*>(made.release());
+  for (auto& [name, value] : attributes) SetClassAttribute(place, name, value.get());
+  return place;
+}
+
+bool TakesArguments(PyTypeObject* t, PyObject* args, PyObject* keywords) {
+  if (t->tp_init != PyBaseObject_Type.tp_init || (!PyTuple_GET_SIZE(args) && !keywords)) return true;
+  PyErr_Format(PyExc_TypeError, "%.200s() takes no arguments", t->tp_name);
+  return false;
 }
 
 void SetClassAttribute(PyTypeObject* t, const char* name, PyObject* value) {

@@ -12,22 +12,20 @@ inline Object GetAttrOrEmpty(PyObject* o, PyObject* name) {  // empty when there
   return Object::Adopt(found);
 }
 
+// Calls with new references, which it releases. Two places before them are its own.
+Object CallTaking(PyObject* callable, PyObject* method, PyObject** args, size_t count);
+
 template <class T>
 Object ToPython(T value) {
   return Object::Take(Convert<T>::To(std::move(value)));
 }
 Object Call(PyObject* callable, auto... args) {
-  Object given[] = {ToPython(args)..., Object()};
-  PyObject* borrowed[sizeof...(args) + 2] = {};
-  for (size_t i = 0; i < sizeof...(args); ++i) borrowed[i + 1] = given[i].get();
-  return Object::Take(
-      PyObject_Vectorcall(callable, borrowed + 1, sizeof...(args) | PY_VECTORCALL_ARGUMENTS_OFFSET, nullptr));
+  PyObject* given[] = {nullptr, nullptr, Convert<decltype(args)>::To(std::move(args))...};
+  return CallTaking(callable, nullptr, given + 2, sizeof...(args));
 }
 Object CallMethod(PyObject* self, PyObject* name, auto... args) {
-  Object given[] = {ToPython(args)..., Object()};
-  PyObject* borrowed[sizeof...(args) + 1] = {self};
-  for (size_t i = 0; i < sizeof...(args); ++i) borrowed[i + 1] = given[i].get();
-  return Object::Take(PyObject_VectorcallMethod(name, borrowed, sizeof...(args) + 1, nullptr));
+  PyObject* given[] = {nullptr, nullptr, Convert<decltype(args)>::To(std::move(args))...};
+  return CallTaking(self, name, given + 2, sizeof...(args));
 }
 
 inline bool IsTrue(PyObject* o) { return Convert<bool>::From(o, ""); }

@@ -7,7 +7,7 @@
 #include <tuple>
 #include <variant>
 
-#include "binding/convert.hpp"
+#include "binding/call.hpp"
 
 namespace py {
 
@@ -161,17 +161,14 @@ struct Face {
   };
 };
 
+// Fills in what a face knows of its registration.
+PyMethodDef Describe(const char* name, Args args, const char*& its_name, Arg* its_args, size_t count, void* function,
+                     int flags);
 template <auto F, Kind kind>
 PyMethodDef Def(const char* name, Args args = {}) {
   using Its = Face<F, kind>;
-  if (Its::name && strcmp(Its::name, name))
-    Raise(PyExc_SystemError, "%s and %s: wrap one in a lambda", Its::name, name);
-  Its::name = name;
-  if (args.size() != Its::count)
-    Raise(PyExc_SystemError, "%s is registered with %zu argument names", name, args.size());
-  std::copy(args.begin(), args.end(), Its::args.begin());
-  return {name, reinterpret_cast<PyCFunction>(reinterpret_cast<void*>(&Its::Call)),
-          METH_FASTCALL | METH_KEYWORDS | (kind == Kind::kClassMethod ? METH_CLASS : 0), nullptr};
+  return Describe(name, args, Its::name, Its::args.data(), Its::count, reinterpret_cast<void*>(&Its::Call),
+                  kind == Kind::kClassMethod ? METH_CLASS : 0);
 }
 
 // ---- C forms, for compiled code outside the library: borrowed references in, a new reference or the error value out,
@@ -244,10 +241,7 @@ struct Override {
   R operator()(auto... args) const {
     static_assert(!std::is_pointer_v<R> && !std::is_reference_v<R>,
                   "what a Python method returns must be owned: let the virtual function return Ref<T> or Object");
-    Object given[] = {Object::Take(Convert<decltype(args)>::To(args))..., Object()};
-    PyObject* borrowed[sizeof...(args) + 1];
-    for (size_t i = 0; i <= sizeof...(args); ++i) borrowed[i] = given[i].get();
-    Object result = Object::Take(PyObject_Vectorcall(method.get(), borrowed, sizeof...(args), nullptr));
+    Object result = Call(method.get(), std::move(args)...);
     if constexpr (!std::is_void_v<R>) return Convert<R>::From(result.get(), nullptr);
   }
 };

@@ -174,21 +174,23 @@ struct Text {
   char characters[N];
   constexpr Text(const char (&text)[N]) { std::copy_n(text, N, characters); }
 };
+PyObject* Intern(const char* text);  // kept for good
 template <Text text>
 PyObject* Name() {
-  static PyObject* const name = Object::Take(PyUnicode_InternFromString(text.characters)).release();
+  static PyObject* name = nullptr;
+  if (!name) [[unlikely]]
+    name = Intern(text.characters);
   return name;
 }
 
 // Wherever the interpreter calls us, errors go back to being its own.
+void RestoreError() noexcept;  // of the C++ exception being handled
 template <class R>
 R Guard(R failed, auto body) noexcept {
   try {
     return body();
-  } catch (const Error& error) {
-    error.Restore();
-  } catch (const std::bad_alloc&) {
-    PyErr_NoMemory();
+  } catch (...) {
+    RestoreError();
   }
   return failed;
 }

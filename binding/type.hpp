@@ -121,6 +121,33 @@ class Module {
   const char* name_;
 };
 
+// What a type is made of, as its registration goes on. All that does not depend on the native class lies here, out of
+// line, since there are hundreds of registrations to compile.
+class TypeParts {
+ protected:
+  TypeParts(Module& module, const char* name, bool collected);
+  ~TypeParts();
+  void Add(int slot, void* function);
+  void Add(const PyMethodDef& method);
+  void Add(const PyGetSetDef& field);
+  void SetBase(PyTypeObject* base);
+  void SetWeakReferences(Py_ssize_t offset);
+  PyTypeObject* Build(int size, PyTypeObject*& place, std::initializer_list<std::pair<const char*, Object>> attributes);
+
+  unsigned flags_ = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_IMMUTABLETYPE;
+
+ private:
+  Module& module_;
+  std::string name_;
+  PyTypeObject* base_ = &PyBaseObject_Type;
+  std::vector<PyType_Slot> slots_;
+  std::vector<PyMethodDef> methods_;
+  std::vector<PyGetSetDef> fields_;
+  std::vector<PyMemberDef> members_;
+};
+void SetClassAttribute(PyTypeObject* type, const char* name, PyObject* value);  // also on a type closed to Python
+bool TakesArguments(PyTypeObject* type, PyObject* args, PyObject* keywords);    // raises when it takes none
+
 // Registers the native class T as a Python type of the module:
 //
 //   py::Class<CScope>(module, "CScope").Extends<CBase>().Open()
@@ -129,29 +156,13 @@ class Module {
 //       .ReadOnly<&CScope::fName>("fName")
 //       .Done();
 template <class T>
-class Class {
+class Class : private TypeParts {
  public:
-  Class(Module& module, const char* name) : module_(module), name_(std::string(module.name()) + "." + name) {
+  Class(Module& module, const char* name) : TypeParts(module, name, collected) {
     Slot(Py_tp_new, static_cast<newfunc>([](PyTypeObject* t, PyObject* args, PyObject* keywords) {
-           return Guard<PyObject*>(nullptr, [&] {
-             if (t->tp_init == PyBaseObject_Type.tp_init && (PyTuple_GET_SIZE(args) || keywords))
-               Raise(PyExc_TypeError, "%.200s() takes no arguments", t->tp_name);
-             return Create(t);
-           });
+           return TakesArguments(t, args, keywords) ? Guard<PyObject*>(nullptr, [&] { return Create(t); }) : nullptr;
          }));
     Slot(Py_tp_dealloc, static_cast<destructor>(Destroy<T>));
-    if constexpr (collected) {
-      flags_ |= Py_TPFLAGS_HAVE_GC;
-      Slot(Py_tp_traverse, static_cast<traverseproc>([](PyObject* o, visitproc visit, void* arg) {
-             Py_VISIT(Py_TYPE(o));
-             return *Native<void*>(o) ? Native<Instance>(o)->VisitReferences(visit, arg)
-                                      : 0;  // null: not constructed yet
-           }));
-      Slot(Py_tp_clear, static_cast<inquiry>([](PyObject* o) {
-             Native<Instance>(o)->DropReferences();
-             return 0;
-           }));
-    }
     if constexpr (requires(T & t) { t.Finalize(); })
       Slot(Py_tp_finalize, static_cast<destructor>([](PyObject* o) {
              PyObject* pending = PyErr_GetRaisedException();
@@ -163,8 +174,7 @@ class Class {
   template <class Base>
   Class& Extends() {
     static_assert(std::derived_from<T, Base>);
-    if (!type<Base>) Raise(PyExc_ImportError, "the module of the base class of %s is not loaded", name_.c_str());
-    base_ = type<Base>;
+    SetBase(type<Base>);
     return *this;
   }
   Class& Open() {  // Python may subclass it
@@ -174,19 +184,18 @@ class Class {
   Class& WeaklyReferenced(PyObject* T::*list) {  // `PyObject* weak_references = nullptr;`, a member for the interpreter
     alignas(T) char any[sizeof(T)];
     auto offset = reinterpret_cast<char*>(&(reinterpret_cast<T*>(any)->*list)) - any;
-    members_.push_back(
-        {"__weaklistoffset__", Py_T_PYSSIZET, Py_ssize_t(sizeof(PyObject)) + offset, Py_READONLY, nullptr});
+    SetWeakReferences(Py_ssize_t(sizeof(PyObject)) + offset);
     return *this;
   }
 
   template <auto F>
   Class& Method(const char* name, Args args = {}) {
-    methods_.push_back(Def<F, Kind::kMethod>(name, args));
+    Add(Def<F, Kind::kMethod>(name, args));
     return *this;
   }
   template <auto F>
   Class& ClassMethod(const char* name, Args args = {}) {
-    methods_.push_back(Def<F, Kind::kClassMethod>(name, args));
+    Add(Def<F, Kind::kClassMethod>(name, args));
     return *this;
   }
   template <auto F>
@@ -210,17 +219,17 @@ class Class {
 
   template <auto Member>
   Class& ReadOnly(const char* name) {
-    fields_.push_back({name, Get<Member>, nullptr, nullptr, nullptr});
+    Add(PyGetSetDef{name, Get<Member>, nullptr, nullptr, nullptr});
     return *this;
   }
   template <auto Member>
   Class& Writable(const char* name) {
-    fields_.push_back({name, Get<Member>, Set<Member>, nullptr, nullptr});
+    Add(PyGetSetDef{name, Get<Member>, Set<Member>, nullptr, nullptr});
     return *this;
   }
   template <auto F>
   Class& Computed(const char* name) {  // a read-only attribute, from a member function or a function of T&
-    fields_.push_back({name, [](PyObject* o, void*) { return Unary<F>(o); }, nullptr, nullptr, nullptr});
+    Add(PyGetSetDef{name, [](PyObject* o, void*) { return Unary<F>(o); }, nullptr, nullptr, nullptr});
     return *this;
   }
   // Copies and pickles hold these members, and the instance dictionary of a Python subclass.
@@ -296,12 +305,14 @@ class Class {
                 }));
   }
   Class& Slot(int slot, auto* function) {
-    slots_.push_back({slot, reinterpret_cast<void*>(function)});
+    Add(slot, reinterpret_cast<void*>(function));
     return *this;
   }
   Class& NotHashable() { return Slot(Py_tp_hash, PyObject_HashNotImplemented); }
 
-  PyTypeObject* Done(std::initializer_list<std::pair<const char*, Object>> attributes = {});
+  PyTypeObject* Done(std::initializer_list<std::pair<const char*, Object>> attributes = {}) {
+    return Build(sizeof(PyObject) + sizeof(T), type<T>, attributes);
+  }
 
  private:
   static constexpr bool collected =
@@ -346,29 +357,7 @@ class Class {
       return 0;
     });
   }
-
-  Module& module_;
-  std::string name_;
-  PyTypeObject* base_ = &PyBaseObject_Type;
-  unsigned flags_ = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_IMMUTABLETYPE;
-  std::vector<PyType_Slot> slots_;
-  std::vector<PyMethodDef> methods_;
-  std::vector<PyGetSetDef> fields_;
-  std::vector<PyMemberDef> members_;
 };
-
-PyTypeObject* BuildType(Module& module, const std::string& name, PyTypeObject* base, unsigned flags, int size,
-                        std::vector<PyType_Slot> slots, std::vector<PyMethodDef> methods,
-                        std::vector<PyGetSetDef> fields, std::vector<PyMemberDef> members, PyTypeObject*& place);
-void SetClassAttribute(PyTypeObject* type, const char* name, PyObject* value);  // also on a type closed to Python
-
-template <class T>
-PyTypeObject* Class<T>::Done(std::initializer_list<std::pair<const char*, Object>> attributes) {
-  BuildType(module_, name_, base_, flags_, sizeof(PyObject) + sizeof(T), std::move(slots_), std::move(methods_),
-            std::move(fields_), std::move(members_), type<T>);
-  for (auto& [name, value] : attributes) SetClassAttribute(type<T>, name, value.get());
-  return type<T>;
-}
 
 int RunModule(PyObject* module, const char* name, void (*start)(Module&));
 
