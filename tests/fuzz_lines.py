@@ -15,9 +15,10 @@ import time
 from pysource import codelexer, namefacts, stmtspan, syntaxlens
 from vexautils import reflect
 
-PIECES = ["'", '"', "'''", '"""', "f'", "f'{", "rf'''", "t\"", "{", "}", "{{", "(", ")", "[", "]", ":", ":=", "!", "=", ",", "@", "\\",
-          "\\\n", "\n", "\r", "\r\n", "\r\r\n", "\t", "\f", "#", "# type: ", "-> '", "\\N{", "é", "🎉", "e\u0301", "\u2028", "$",
-          "def ", "class ", "if ", "else ", "for ", "import ", "match ", "type X[T: '", "x: 'A' 'B", "Literal[", "Annotated[", "lambda x: '"]
+PIECES = ["'", '"', "'''", '"""', "f'", "f'{", "rf'''", 't"', '{', '}', '{{', '(', ')', '[', ']', ':', ':=', '!', '=',
+          ',', '@', '\\', '\\\n', '\n', '\r', '\r\n', '\r\r\n', '\t', '\x0c', '#', '# type: ', "-> '", '\\N{', 'é',
+          '🎉', 'é', '\u2028', '$', 'def ', 'class ', 'if ', 'else ', 'for ', 'import ', 'match ', "type X[T: '",
+          "x: 'A' 'B", 'Literal[', 'Annotated[', "lambda x: '"]
 
 ANALYZER = syntaxlens.CPGenAnalyzerImpl((3, 14, 0))
 

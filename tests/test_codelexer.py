@@ -124,5 +124,6 @@ def test_the_standard_library_has_the_tokens_that_python_sees():
         kinds = []
         found = [(kind, text.rstrip("\n") if kind == codelexer.kTokenId_COMMENT else text)
                  for text, kind in zip(codelexer.Tokenize(text, None, kinds, True), kinds)
-                 if kind not in (codelexer.kTokenId_NEWLINE, codelexer.kTokenId_BACKSLASH) and not codelexer.IsFstringToken(kind)]
+                 if kind not in (codelexer.kTokenId_NEWLINE, codelexer.kTokenId_BACKSLASH)
+                 and not codelexer.IsFstringToken(kind)]
         assert found == expected, path

@@ -47,6 +47,7 @@ def hints(text):
     # no statement: the keyword belongs to an expression, the "@" is an operator, the text is that of an f-string
     ("x = [a\nfor a in b\nif a]\ny = (a\nif b\nelse c)\n", ["x = [a\nfor a in b\nif a]\n", "y = (a\nif b\nelse c)\n"]),
     ("x = (a\n  @ b)\n", ["x = (a\n  @ b)\n"]),
+    ("x = a \\\n  @b\n", ["x = a \\\n  @b\n"]),
     ("css = f'''\n@media {x}\nimport\n'''\ny = 1\n", ["css = f'''\n@media {x}\nimport\n'''\n", "y = 1\n"]),
 ])
 def test_logical_lines(text, expected):
@@ -64,7 +65,8 @@ def test_line_numbers_indentation_and_positions():
 
 
 def test_the_input_ends_within_a_line():
-    for text, last, kind in (("x = '''ab\ncd", "<errortoken> '''ab\ncd", codelexer.kTokenId_STRING), ("x = (\n", "(", codelexer.kTokenId_LPAR)):
+    for text, last, kind in (("x = '''ab\ncd", "<errortoken> '''ab\ncd", codelexer.kTokenId_STRING),
+                             ("x = (\n", "(", codelexer.kTokenId_LPAR)):
         line = single(text)
         assert (line.fIncomplete, line.fToks[-1], line.fTokTypes[-1]) == (1, last, kind)
 
@@ -149,6 +151,8 @@ def test_hints_stand_where_they_do_in_the_source():
     line, = single("x: ('Dict['\n  'é,' '''\n T]''')\n", 3).GetExpLogicals()
     assert (line.fFirstLine, line.fFirstCol, line.fLineText) == (3, 5, "     Dict[\n  é,   \n T]")
     assert dict(line.fTokens) == {"Dict": (0, 5), "[": (0, 9), "é": (1, 2), ",": (1, 4), "T": (2, 1), "]": (2, 2)}
+    line, = single("x: '''List[  # c\n int]'''\n").GetExpLogicals()
+    assert line.fPositions == ((0, 6), (0, 10), (1, 1), (1, 4))
     text = "a = []  # type: List[int]  # note\n"
     line, = single(text).GetExpLogicals()
     assert (line.fType, line.fToks, line.fPositions[0]) == (stmtspan.kCommentedTypeHint, ("List", "[", "int", "]"), (0, 16))
@@ -188,7 +192,8 @@ def test_lines_of_given_tokens():
     toks = [b"def", b"f", b"(", b")", b":"]
     data = (0, 3, 1, toks, [1, 1, 7, 8, 11], [(0, 0), (0, 4), (0, 5), (0, 6), (0, 7)], False, False, False, "def f():\n")
     line = stmtspan.CreateLogical(*data)
-    assert (line.fType, line.fLocalScopeName, line.fToks, toks[0]) == ("function definition", "f", ("def", "f", "(", ")", ":"), b"def")
+    assert (line.fType, line.fLocalScopeName, line.fToks) == ("function definition", "f", ("def", "f", "(", ")", ":"))
+    assert toks[0] == b"def"
     assert stmtspan.CreateLogical(*data, local_scope=None).fLocalScopeName is None
     builder = stmtspan._ObtainStmtSpanBuilder()
     for wrong in ([1], [None]):
