@@ -154,9 +154,9 @@ void CPGenAnalyzerImpl::_InspectEmbeddedExpressions(CStmtSpan* logical, CNode* n
       const char* message = is_hint ? "invalid syntax in stringified type hint" : "invalid syntax";
       py::Object inner = MakeSyntaxError(message, &expression, ContextOf(error));
       auto row = py::Convert<Py_ssize_t>::From(py::GetAttr(inner.get(), py::Name<"lineno">()).get(), nullptr);
-      py::Object details = py::MakeTuple(
-          py::ToPython(message), py::ToPython(expression.fFirstLine - logical->fFirstLine + row),
-          py::GetAttr(inner.get(), py::Name<"offset">()), py::GetAttr(inner.get(), py::Name<"text">()));
+      py::Object details =
+          py::MakeTuple(py::ToPython(message), py::ToPython(expression.fFirstLine - logical->fFirstLine + row),
+                        py::GetAttr(inner.get(), py::Name<"offset">()), py::GetAttr(inner.get(), py::Name<"text">()));
       PyErr_SetObject(PyExc_SyntaxError, py::Call(PyExc_SyntaxError, message, details).get());
       throw py::Error{};
     }

@@ -11,6 +11,7 @@ void LineWalker::RunWalk(CStmtSpan* logical, const std::function<void()>& visit)
     ~End() {
       walker._fLogical = {};
       walker._fVisitCount = walker._fRecurseCount = 0;
+      walker.text_size_ = 0;
     }
   } end{*this};
   _fLogical = py::Ref<CStmtSpan>(logical);
@@ -24,6 +25,19 @@ void LineWalker::RunWalk(CStmtSpan* logical, const std::function<void()>& visit)
 
 void LineWalker::Visiting::Refuse(const char* msg, const CNode& node) const {
   RaiseSyntaxError(msg, walker_._fLogical.native(), node.fContext);
+}
+
+void LineWalker::AddTo(LineRecords CStmtSpan::*records, std::string_view name, std::string_view info) {
+  if (!_fLogical) py::NoneHasNo(records == &CStmtSpan::fTypeEquivs ? "AppendTypeEquiv" : "AppendArgTypeEquiv");
+  CountText(kRecordOverhead + name.size() + info.size());
+  ((*_fLogical).*records).Append(name, info);
+}
+
+// A line of many targets and one long value repeats that value in each record: what is written must be bounded, as
+// the visits are.
+void LineWalker::CountText(size_t size) {
+  text_size_ += size;
+  if (text_size_ > kMaxTextSize) RaiseSyntaxError("Maximum number of node visits exceeded", _fLogical.native(), {});
 }
 
 // ---- by a table

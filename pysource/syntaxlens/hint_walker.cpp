@@ -24,7 +24,10 @@ void CTypeHintWalker::Walk(CNode* node, CStmtSpan* logical, bool first_in_def) {
   if (!logical) py::NoneHasNo("fTokTypes");
   struct End {
     CTypeHintWalker& walker;
-    ~End() { walker._fCommentHintCount = 0; }
+    ~End() {
+      walker._fCommentHintCount = 0;
+      walker.text_size_ = 0;
+    }
   } end{*this};
   const Py_ssize_t count = Items(logical->fTokTypes.OrNone()).size();
   for (Py_ssize_t i = 0; i < count; ++i)
@@ -66,24 +69,32 @@ bool CTypeHintWalker::Dispatch(CNode& node) {
 void CTypeHintWalker::_VisitExprStmt(CExprStmt& node) {
   if (py::Ref<CAnnotatedAssignNode> annotation = node.GetAnnotatedAssignNode())
     _ProcessNameAndHintNodes(node.GetInitialTestExpr().native(), annotation->GetTypeHintNode().native(), false);
-  if (_fCommentHintCount && node.GetEqualCount()) _ProcessTarget(node, node.GetInitialTestExpr().native());
+  if (_fCommentHintCount && node.GetEqualCount()) _ProcessTarget(node, {node.GetInitialTestExpr()});
 }
 
 void CTypeHintWalker::_VisitForStmt(CForStmt& node) {
-  if (_fCommentHintCount) _ProcessTarget(node, node.GetTarget().native());
+  if (_fCommentHintCount) _ProcessTarget(node, {node.GetTarget()});
 }
 
 void CTypeHintWalker::_VisitWithStmt(CWithStmt& node) {
   if (!_fCommentHintCount) return;
+  NodeList targets;
   for (const py::Ref<CNode>& item : node.GetWithItems())
-    _ProcessTarget(node, Expect<CWithItem>(item.native())->GetTarget().native());
+    targets.push_back(Expect<CWithItem>(item.native())->GetTarget());
+  if (!targets.empty()) _ProcessTarget(node, targets);
 }
 
-void CTypeHintWalker::_ProcessTarget(CNode& node, CNode* target) {
+void CTypeHintWalker::_ProcessTarget(CNode& node, const NodeList& targets) {
   TypeComment comment = _FindEndingTypeComment(&node);
   if (!comment.hint) return;
-  py::Ref<CNode> hint = _ParseHint(*comment.hint, comment.tok_i, true);
-  if (hint) _fHintParser->DiscardAfter(hint, [&](CNode& tree) { _ProcessNameAndHintNodes(target, &tree, false); });
+  py::Ref<CNode> hint = _ParseHint(*comment.hint, comment.tok_i, false);
+  if (!hint) return;
+  _fHintParser->DiscardAfter(hint, [&](CNode& tree) {
+    for (const py::Ref<CNode>& target : targets) {
+      _fGeneralNodeWalker.For("Walk").Walk(&tree, _fLogical.native());
+      _ProcessNameAndHintNodes(target.native(), &tree, false);
+    }
+  });
 }
 
 void CTypeHintWalker::_ProcessNameAndHintNodes(CNode* name_node, CNode* hint_node, bool is_arg) {
@@ -103,8 +114,7 @@ void CTypeHintWalker::_ProcessNameAndHintNodes(CNode* name_node, CNode* hint_nod
 }
 
 void CTypeHintWalker::_AddSymInfo(std::string_view name, std::string_view istr, bool is_arg) {
-  if (is_arg) _fLogical.For("AppendArgTypeEquiv").fArgTypeEquivs.Append(name, istr);
-  else _fLogical.For("AppendTypeEquiv").fTypeEquivs.Append(name, istr);
+  AddTo(is_arg ? &CStmtSpan::fArgTypeEquivs : &CStmtSpan::fTypeEquivs, name, istr);
 }
 
 bool CTypeHintWalker::_GetHintInfoStr(std::string& info, CNode* node) {
@@ -267,7 +277,7 @@ void AddTypeHintWalker(py::Module& m) {
       .Method<&RewriteFuncdefCommentHint>("_RewriteFuncdefCommentHint", {{"hint"}})
       .Method<&FindEndingTypeComment>("_FindEndingTypeComment", {{"node"}})
       .Method<[](T&, StrArgument comment) { return ToStr(T::_GetHintFromComment(comment)); }>("_GetHintFromComment",
-                                                                                             {{"comment"}})
+                                                                                              {{"comment"}})
       .Method<[](T& walker, StrArgument hint, Py_ssize_t tok_i, bool call_general_node_walker) {
         return walker._ParseHint(hint, tok_i, call_general_node_walker);
       }>("_ParseHint", {{"hint"}, {"tok_i"}, {"call_general_node_walker"}})

@@ -26,7 +26,7 @@ class CTypeHintWalker final : public CDispatchWalker {
   void _VisitExprStmt(CExprStmt& node);
   void _VisitForStmt(CForStmt& node);
   void _VisitWithStmt(CWithStmt& node);
-  void _ProcessTarget(CNode& node, CNode* target);  // with the hint in the comment behind the statement
+  void _ProcessTarget(CNode& node, const NodeList& targets);  // each has the hint in the comment behind the statement
   void _ProcessNameAndHintNodes(CNode* name_node, CNode* hint_node, bool is_arg);  // element by element
   void _AddSymInfo(std::string_view name, std::string_view istr, bool is_arg);
   bool _GetHintInfoStr(std::string& info, CNode* node);  // appends the record, or nothing when there is none

@@ -17,10 +17,7 @@ void CNodeWalker::Walk(CNode* node, CStmtSpan* logical) {
   RunWalk(logical, [this, node] {
     struct End {
       CNodeWalker& walker;
-      ~End() {
-        walker._fLoadedNames.Clear();
-        walker.text_size_ = 0;
-      }
+      ~End() { walker._fLoadedNames.Clear(); }
     } end{*this};
     _fLoadNameContext = true;
     _fStoreWithinSubExpr = false;
@@ -127,12 +124,6 @@ void CNodeWalker::_VisitStoreContextNode(CNode* node, bool within_sub_expr) {
 
 // ---- records
 
-void CNodeWalker::AddTo(LineRecords CStmtSpan::*records, std::string_view name, std::string_view info) {
-  if (!_fLogical) py::NoneHasNo(records == &CStmtSpan::fTypeEquivs ? "AppendTypeEquiv" : "AppendArgTypeEquiv");
-  CountText(kRecordOverhead + name.size() + info.size());
-  ((*_fLogical).*records).Append(name, info);
-}
-
 void CNodeWalker::_AddTypeEquiv(PyObject* name, PyObject* equiv) {
   py::Object name_bytes = AsUtf8(name), equiv_bytes = AsUtf8(equiv);
   if (!_fLogical) py::NoneHasNo("AppendTypeEquiv");
@@ -152,13 +143,6 @@ void CNodeWalker::_AddNodeInfoStr(CNode* name_node, PyObject* istr) {
   Utf8Part info(istr);
   Draft name;
   if (!info.text.empty() && Write(*name, name_node)) AddRecord(*name, info);
-}
-
-// A line of many targets and one long value repeats that value in each record: what is written must be bounded, as
-// the visits are.
-void CNodeWalker::CountText(size_t size) {
-  text_size_ += size;
-  if (text_size_ > kMaxTextSize) RaiseSyntaxError("Maximum number of node visits exceeded", _fLogical.native(), {});
 }
 
 // ---- texts

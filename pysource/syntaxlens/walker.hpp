@@ -74,6 +74,12 @@ class LineWalker : public py::Instance {
     LineWalker& walker_;
     int depth_;
   };
+
+  void AddTo(LineRecords CStmtSpan::*records, std::string_view name, std::string_view info);
+  void CountText(size_t size);
+
+  size_t text_size_ = 0;  // of all that was written for records in this walk
+  static constexpr size_t kMaxTextSize = 16 << 20, kRecordOverhead = 150;
 };
 
 class ChainText;
@@ -170,9 +176,6 @@ class CNodeWalker final : public LineWalker {
  private:
   friend class ChainText;
 
-  size_t text_size_ = 0;  // of all that was written in this walk
-  static constexpr size_t kMaxTextSize = 16 << 20, kRecordOverhead = 150;
-
   void VisitInContext(CNode* node, bool load, bool within_sub_expr);
   void VisitName(CNode& leaf, BytesArgument name, bool more_follows);
   void VisitCall(CExpression* atom, BytesArgument trailers, bool has_trailers, CNode* arglist);
@@ -180,7 +183,6 @@ class CNodeWalker final : public LineWalker {
   void ProcessTargets(CNode* lhs, CNode* rhs, std::string& extra_trailer);
   void AddRecord(Utf8Part name, Utf8Part info) { AddTo(&CStmtSpan::fTypeEquivs, name.text, info.text); }
   void AddParameterRecord(Utf8Part name, Utf8Part info) { AddTo(&CStmtSpan::fArgTypeEquivs, name.text, info.text); }
-  void AddTo(LineRecords CStmtSpan::*records, std::string_view name, std::string_view info);
 
   // These append nothing and answer false, or give None, when there is no such text.
   CNodeToTextConverter& ToText() const;
@@ -189,7 +191,6 @@ class CNodeWalker final : public LineWalker {
   py::Object MakeText(CNode* node, TextOptions options = {});
   bool WriteInfo(std::string& out, CNode* node, BytesArgument extra_trailer = {});
   void WriteStringInfo(std::string& out, CStringLiteral& literal);
-  void CountText(size_t size);
 };
 
 // Visits each node and lets a table, by the node's exact class, decide about its children. The base of walkers that
