@@ -2,11 +2,10 @@
 
 #include <stdlib.h>
 
+#include "core.h"
 #include "names.h"
-#include "owned.h"
 
-constexpr int kMaxDepth = 10;          // of classes within classes that are searched for functions
-constexpr int kUsesBetweenGCs = 5000;  // of the fallback table
+constexpr int kMaxDepth = 10;  // of classes within classes that are searched for functions
 constexpr int kNotAsked = -2, kNoSlot = -1;
 
 static Py_ssize_t sExtraIndex = kNotAsked;  // the slot in code objects that holds our entry
@@ -28,23 +27,26 @@ void InitCOPathnameTable(tCOPathnameTable* table, tFileOpsData* file_ops) {
   table->file_ops = file_ops;
 }
 
-// Code objects that only the table keeps alive are let go, a batch at a time: dropping one may run Python code.
-static void CollectGarbage(tCOPathnameTable* table) {
-  constexpr int kBatch = 100;
-  PyCodeObject* unused[kBatch];
-  int count;
-  do {
-    count = 0;
-    CU_HashSearch search;
-    for (auto* e = CU_FirstHashEntry(table->fallback_entries, &search); e && count < kBatch;
-         e = CU_NextHashEntry(&search)) {
-      auto* code = *reinterpret_cast<PyCodeObject**>(e->key());
-      if (PyRefCount(code) != 1) continue;
-      unused[count++] = code;
-      CU_DeallocHashEntry(e);
-    }
-    for (int i = 0; i < count; ++i) DecRef(unused[i]);
-  } while (count == kBatch);
+// --- the table for interpreters whose code objects have no room for an entry
+
+static void free_entry(CU_HashEntry* found) {
+  XDecRef(static_cast<tCodeObjectEntry*>(found->value)->weakref);
+  CU_DeallocHashEntry(found);
+}
+
+// Called when a code object dies, with its address.
+static PyObject* on_code_death(PyObject* address, PyObject*) {
+  void* code = py.PyLong_AsVoidPtr(address);
+  CU_HashTable* entries = gSelf.code_objects.fallback_entries;
+  if (CU_HashEntry* found = entries->findProc(entries, &code)) free_entry(found);
+  return NewNone();
+}
+
+static PyObject* watch(PyCodeObject* code) {
+  static PyMethodDef method = {"on_code_death", on_code_death, METH_O, nullptr};
+  Owned address(py.PyLong_FromVoidPtr(code));
+  Owned callback(address ? py.PyCFunction_NewEx(&method, address, nullptr) : nullptr);
+  return callback ? py.PyWeakref_NewRef(code, callback) : nullptr;
 }
 
 static tCodeObjectEntry* LookupFallbackEntry(tCOPathnameTable* table, PyCodeObject* code, bool create) {
@@ -55,26 +57,23 @@ static tCodeObjectEntry* LookupFallbackEntry(tCOPathnameTable* table, PyCodeObje
     CU_InitHashTable(table->fallback_entries, sizeof(code));
   }
   CU_HashTable* entries = table->fallback_entries;
-  if (!create) {
-    CU_HashEntry* found = entries->findProc(entries, &code);
-    return found ? static_cast<tCodeObjectEntry*>(found->value) : nullptr;
-  }
-  if (++table->registrations_since_gc >= kUsesBetweenGCs) {
-    table->registrations_since_gc = 0;
-    CollectGarbage(table);
-  }
+  CU_HashEntry* found = entries->findProc(entries, &code);
+  if (found || !create) return found ? static_cast<tCodeObjectEntry*>(found->value) : nullptr;
+
+  SavedError saved;
+  tCodeObjectEntry* entry = CreateNewEntry();
+  if (!entry) return nullptr;
+  entry->weakref = watch(code);
+  if (!entry->weakref) IncRef(code);  // an interpreter without such references: the code object stays
   int is_new;
-  CU_HashEntry* found = entries->createProc(entries, &code, &is_new);
-  if (!found) return nullptr;
-  if (is_new) {
-    found->value = CreateNewEntry();
-    if (!found->value) {
-      CU_DeleteHashEntry(found);
-      return nullptr;
-    }
-    IncRef(code);
+  found = entries->createProc(entries, &code, &is_new);
+  if (!found) {
+    XDecRef(entry->weakref);
+    free(entry);
+    return nullptr;
   }
-  return static_cast<tCodeObjectEntry*>(found->value);
+  found->value = entry;
+  return entry;
 }
 
 tCodeObjectEntry* LookupCodeObjectEntry(tCOPathnameTable* table, PyCodeObject* code, bool create) {

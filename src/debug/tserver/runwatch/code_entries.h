@@ -18,11 +18,12 @@ struct tCodeObjectEntry {
   // frame runs it, and whether it lies in the implementation of impl_hook.
   PyObject *marker_of, *key_frame_of, *impl_hook;
   bool in_impl;
+
+  PyObject* weakref;  // tells of the code object's death where the entry is kept in a table
 };
 
 struct tCOPathnameTable {
-  CU_HashTable* fallback_entries;  // code object -> entry, each holding a reference to its code object
-  int registrations_since_gc;
+  CU_HashTable* fallback_entries;  // code object -> entry, for as long as the code object lives
   tFileOpsData* file_ops;
   unsigned generation;  // changes whenever a breakpoint line comes or goes
 };

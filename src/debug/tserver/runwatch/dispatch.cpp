@@ -16,6 +16,7 @@
 bool time_for_idle_call(bool count_event) {
   if (!gSelf.tracing || gSelf.idling || gSelf.idle_period_ticks == 0) return false;
   if (count_event && ++gSelf.idle_check_count <= gSelf.idle_check_interval) return false;
+  gSelf.idle_check_count = 0;
   return get_ticks() >= gSelf.next_idle_ticks;
 }
 
@@ -72,6 +73,7 @@ int dispatch_ctx_acquire_mutex(tDispatchCtx* ctx) {
   }
   DPRINTF(kLogCore, "Releasing acquired mutex in dispatch_ctx_acquire_mutex because callback should not be made\n");
   DPRINTF(kLogCore, "  ->tracing = %d, ->removed_from_table = %d\n", thread->tracing, thread->removed_from_table);
+  ctx->record_dropped = thread->removed_from_table;
   release_dbgserver_mutex(thread);
   return 0;
 }
@@ -292,6 +294,11 @@ static void dispatch_return(tDispatchCtx* ctx) {
 
 // --- the quiet majority of events
 
+static inline bool nothing_waits() {
+  return gSelf.tracing && gSelf.mutex_thread_id == kNobody && gSelf.pending_exception_count == 0 &&
+         gSelf.f_trace_update_count == 0 && !in_unconfirmed_fork();
+}
+
 // Whether a call needs nothing: its code is known and has no breakpoint, and its thread runs freely.
 static bool is_quiet_call(tThreadData* thread, PyFrameObject* frame) {
   if (gSelf.pending_sub_language_hooks || thread->bot_frame == py.Py_None) return false;
@@ -367,6 +374,8 @@ static int raise_pending_exception(tThreadData* thread) {
   return -1;
 }
 
+constexpr int kAgain = 1;
+
 static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObject* arg, bool idle_call_due) {
   if (thread->f_trace_update_needed && update_all_f_trace_in_stack(frame, thread) != 0 && py.PyErr_Occurred())
     return -1;
@@ -375,7 +384,7 @@ static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObje
   if (!gSelf.debug_all_threads && gSelf.mutex_thread_id != kNobody) return 0;
   if (!__should_debug_thread(thread)) return 0;
 
-  tDispatchCtx ctx = {frame, event, arg, thread, false, false, false, false};
+  tDispatchCtx ctx = {frame, event, arg, thread, false, false, false, false, false};
   tDispatchCtx* outer = thread->dispatch_ctx;
   thread->dispatch_ctx = &ctx;
   Owned outer_frame = Owned::Share(thread->curr_frame);
@@ -396,25 +405,39 @@ static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObje
   thread->dispatch_ctx = outer;
   if (ctx.propagate_error && py.PyErr_Occurred()) return -1;
   py.PyErr_Clear();
-  return 0;
+  return ctx.record_dropped && gSelf.tracing ? kAgain : 0;
 }
 
-int c_dispatch(PyObject*, PyFrameObject* frame, int event, PyObject* arg) {
+[[gnu::noinline]] static int dispatch_event(PyFrameObject* frame, int event, PyObject* arg) {
   if (in_unconfirmed_fork()) return 0;
+  bool idle_call_due = time_for_idle_call(true);
+  if (!idle_call_due && nothing_waits() && !gSelf.exceptions.frame_exc_info && is_quiet(frame, event, arg)) return 0;
+
   int saved_errno = errno;
   if (gSelf.exceptions.frame_exc_info) forget_finished_exceptions(&gSelf.exceptions);
-  bool idle_call_due = time_for_idle_call(true);
-  bool nothing_waits = gSelf.tracing && !idle_call_due && gSelf.mutex_thread_id == kNobody &&
-                       gSelf.pending_exception_count == 0 && gSelf.f_trace_update_count == 0;
   int result = 0;
-  if (!nothing_waits || !is_quiet(frame, event, arg)) {
-    if (tThreadData* thread = find_thread_data(&gSelf.threads, py.PyThreadState_Get())) {
+  if (idle_call_due || !nothing_waits() || !is_quiet(frame, event, arg)) {
+    do {  // a thread that waited while the tracing began anew stops for the new one
+      tThreadData* thread = find_current_thread_data(&gSelf.threads);
+      if (!thread) {
+        result = 0;
+        break;
+      }
       ThreadInUse in_use(thread);
       result = dispatch(thread, frame, event, arg, idle_call_due);
-    }
+    } while (result == kAgain);
   }
   if (gSelf.save_and_restore_errno) errno = saved_errno;
   return result;
+}
+
+int c_dispatch(PyObject*, PyFrameObject* frame, int event, PyObject* arg) {
+  // Nearly all events of a program are lines of functions without a breakpoint.
+  if (event == PyTrace_LINE && nothing_waits() && !gSelf.exceptions.frame_exc_info && gFrameFields.trace >= 0 &&
+      !FieldAt<PyObject*>(frame, gFrameFields.trace) &&
+      (gSelf.idle_period_ticks == 0 || ++gSelf.idle_check_count <= gSelf.idle_check_interval))
+    return 0;
+  return dispatch_event(frame, event, arg);
 }
 
 // --- the trace function as Python sees it

@@ -15,6 +15,7 @@ struct tDispatchCtx {  // one running trace call
   bool breakpoints_tested;  // by the sub-language's stop test
   bool stop_tracing;        // of this thread, after the event
   bool propagate_error;     // let the pending exception reach the program
+  bool record_dropped;      // the tracing was reset while this call waited
 };
 
 int c_dispatch(PyObject* obj, PyFrameObject* frame, int event, PyObject* arg);

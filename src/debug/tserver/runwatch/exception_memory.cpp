@@ -49,14 +49,23 @@ int set_frame_exc_info(tExcData* data, PyFrameObject* frame, PyObject* info, boo
   return 0;
 }
 
+// Python 2 keeps the exception that was handled last until the function ends.
+static bool was_handled(const tFrameException* e) {
+  if (py.major_version > 2) return false;
+  PyObject* function = py.PySys_GetObject("exc_info");
+  Owned handled(function ? py.PyObject_CallObject(function, nullptr) : nullptr);
+  return handled && py.PyTuple_GetItem(handled, 2) == e->kept_alive;
+}
+
 PyObject* find_frame_exc_info(tExcData* data, PyFrameObject* frame, bool* reported) {
   forget_finished_exceptions(data);
+  tFrameException* found = nullptr;
   for (tFrameException* e = data->frame_exc_info; e; e = e->next) {
-    if (e->frame != frame) continue;
-    *reported = e->reported;
-    return e->info;
+    if (e->frame == frame && (!found || was_handled(found))) found = e;
   }
-  return nullptr;
+  if (!found) return nullptr;
+  *reported = found->reported;
+  return found->info;
 }
 
 bool has_frame_exc_info(const tExcData* data, PyFrameObject* frame) {

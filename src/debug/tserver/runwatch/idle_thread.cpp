@@ -183,6 +183,7 @@ void idle_thread_atexit_func() {
   tIdleThreadData* data = &gSelf.idle_thread;
   if (!data->lock || !is_in_own_process(data)) return;
   begin_exit(data);
+  if (!data->use_idle_thread) return;
   // A thread that waits for the interpreter lock would be caught in the dying interpreter: it may have it once more.
   constexpr long long kPatience = 100000;
   PyThreadState* tstate = py.PyEval_SaveThread();

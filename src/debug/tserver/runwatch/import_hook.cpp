@@ -45,7 +45,7 @@ void __call_import_cb(PyObject* module) {
     py.PyErr_Clear();
   }
   // Key frames of the sub-language may have come with the module.
-  tThreadData* thread = find_thread_data(&gSelf.threads, py.PyThreadState_Get());
+  tThreadData* thread = find_current_thread_data(&gSelf.threads);
   Owned hook = Owned::Share(thread ? thread->sub_language_hook : nullptr);
   if (hook) __tracer_load_sub_language_frames(hook);
   gSelf.import_cb_active = 0;
@@ -53,13 +53,15 @@ void __call_import_cb(PyObject* module) {
 
 static void process_imported_module(PyObject* module) {
   PyThreadState* tstate = py.PyThreadState_Get();
-  tThreadData* thread = find_thread_data(&gSelf.threads, tstate);
+  tThreadData* thread = find_current_thread_data(&gSelf.threads);
   if (!thread) return;
   ThreadInUse in_use(thread);
-  // Imports of the server itself come from the thread that has the mutex.
-  bool acquired = !dbgserver_mutex_held(thread) && acquire_dbgserver_mutex(thread);
-  if (!acquired && !dbgserver_mutex_held(thread))
-    DPRINTF(kLogCore, "Failed to acquire mutex in process_imported_module!");
+  // Imports of the server itself come from the thread that has the mutex. Other code that isn't traced, such as that of
+  // a log, must not wait for a thread that the user has stopped.
+  bool held = dbgserver_mutex_held(thread);
+  if (!held && gSelf.mutex_thread_id != kNobody && get_thread_state_tracing(tstate) > 0) return;
+  bool acquired = !held && acquire_dbgserver_mutex(thread);
+  if (!held && !acquired) DPRINTF(kLogCore, "Failed to acquire mutex in process_imported_module!");
   {
     TracingSuspended suspended(tstate);
     __tracer_xfer_module_bps(&gSelf.breakpoints, module);

@@ -273,7 +273,7 @@ static PyObject* get_thread_name(PyObject*, PyObject* args) {
 static PyObject* is_botframe(PyObject*, PyObject* args) {
   PyObject* frame = argument(args, 0);
   if (!frame) return nullptr;
-  tThreadData* thread = find_thread_data(&gSelf.threads, py.PyThreadState_Get());
+  tThreadData* thread = find_current_thread_data(&gSelf.threads);
   return int_object(thread && thread->bot_frame == frame);
 }
 
@@ -486,7 +486,7 @@ static PyObject* clear_exception_ignores(PyObject*, PyObject*) {
 
 static PyObject* exiting_on_exception(PyObject*, PyObject* args) {
   if (!parse(args, ":exiting_on_exception")) return nullptr;
-  tThreadData* thread = find_thread_data(&gSelf.threads, py.PyThreadState_Get());
+  tThreadData* thread = find_current_thread_data(&gSelf.threads);
   return int_object(gSelf.autoquit && thread && thread->exiting_on_exception);
 }
 
@@ -683,7 +683,9 @@ static PyMethodDef kFunctions[] = {
     Function<_tracer_bootstrap_new_thread>("bootstrap_new_thread", "The first trace function of a new thread."),
     Function<_tracer_thread_exiting>("thread_exiting", "Forget the calling thread, which is about to end."),
     {"__import__", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(import_hook)),
-     METH_VARARGS | METH_KEYWORDS, "Import a module and tell the debugger of it."},
+     METH_VARARGS | METH_KEYWORDS,
+     "__import__($module, /, name, globals=None, locals=None, fromlist=(), level=0)\n--\n\n"
+     "Import a module and tell the debugger of it."},
 
     Function<set_break>("set_break", "Create a breakpoint and return its id."),
     Function<clear_breaks>("clear_breaks", "Remove the breakpoints at a line."),
@@ -700,7 +702,7 @@ static PyMethodDef kFunctions[] = {
         "List the breakpoints of a file: (lineno, id, enabled, temporary, cond, ignore_count, hit_count)."),
     Function<get_changed_bps_lists>("get_changed_bps_lists",
                                     "The ids of deleted breakpoints, and the changed ones, since the last call."),
-    Function<breakpointhook>("breakpointhook", "Stop at the calling line; for sys.breakpointhook."),
+    Function<breakpointhook>("breakpointhook", "breakpointhook($module, /)\n--\n\nStop at the calling line."),
 
     Function<set_number<"i:tracer_set_exception_mode", &gSelf.exception_mode>>(
         "set_exception_mode", "1: stop at every exception; 2: at unhandled ones; 4, 5: and at those that get printed."),

@@ -111,6 +111,18 @@ tThreadData* find_thread_data(tThreadTable* table, PyThreadState* tstate) {
   return entry ? sLastFound = static_cast<tThreadData*>(entry->value) : nullptr;
 }
 
+// Who holds the debug-server mutex is told by the thread's ident, and that must be this thread's: a record may be left
+// from a thread that ended, or be made before its thread ran.
+static tThreadData* with_own_ident(tThreadData* thread, PyThreadState* tstate) {
+  if (thread) thread->thread_id = get_thread_state_thread_id(tstate);
+  return thread;
+}
+
+tThreadData* find_current_thread_data(tThreadTable* table) {
+  PyThreadState* tstate = py.PyThreadState_Get();
+  return with_own_ident(find_thread_data(table, tstate), tstate);
+}
+
 void remove_thread_data(tThreadTable* table, PyThreadState* tstate) {
   if (CU_HashEntry* entry = table->findProc(table, &tstate)) remove(entry);
 }
@@ -143,9 +155,7 @@ tThreadData* get_other_thread_data(tThreadTable* table, PyThreadState* tstate) {
 
 tThreadData* get_current_thread_data(tThreadTable* table) {
   PyThreadState* tstate = py.PyThreadState_Get();
-  tThreadData* thread = get_other_thread_data(table, tstate);
-  if (thread) thread->thread_id = get_thread_state_thread_id(tstate);
-  return thread;
+  return with_own_ident(get_other_thread_data(table, tstate), tstate);
 }
 
 PyObject* id_for_tstate_ptr(PyThreadState* tstate) { return py.PyLong_FromVoidPtr(tstate); }

@@ -46,6 +46,7 @@ void release_thread_mutex(PyThread_type_lock lock);
 void init_thread_table(tThreadTable* table);
 void clear_thread_table(tThreadTable* table);
 tThreadData* find_thread_data(tThreadTable* table, PyThreadState* tstate);
+tThreadData* find_current_thread_data(tThreadTable* table);  // of the calling thread
 void remove_thread_data(tThreadTable* table, PyThreadState* tstate);
 
 // The records of threads that a forked child doesn't have. They are left to leak: their frames may lie in memory that

@@ -1,0 +1,104 @@
+"""A debug server at its smallest: it runs a program under the tracer and asks a function what to do at each stop.
+
+It runs inside the debugged program, under whatever interpreter that uses, so it keeps to what Python 2.7 and 3 share.
+"""
+import atexit
+import hashlib
+import os
+import sys
+import threading
+import types
+
+import runwatch
+
+try:
+    import builtins
+except ImportError:
+    import __builtin__ as builtins
+
+UNHANDLED, ALWAYS, PRINTED = 2, 1, 4        # which exceptions stop
+
+
+class CatchInfo(object):
+    """Says that a function of this module prints the exceptions that it catches: they count as unhandled."""
+    def __init__(self, co_name):
+        self.co_name, self.mod_name, self.containing_class = co_name, __name__, "*"
+        self.prints, self.parent = True, False
+
+
+class DebugServer(object):
+    """`stopped(kind, frame, value)` is called at each stop with "line", "return" and the value returned, or "exception"
+    and its (type, value, traceback). It answers how to go on: the name of a run-control function, or a tuple of the name
+    and its arguments."""
+
+    def __init__(self, stopped, exceptions=PRINTED, idle=None, idle_period=1.0):
+        self.stopped = stopped
+        self.idle = idle or (lambda: None)
+        here = __file__[:-1] if __file__.endswith(("c", "o")) else __file__
+        runwatch.init(idle_period, exceptions, self.install_thread_hooks, checksum, lambda: self.idle(),
+                      lambda frame: self.stop("line", frame), lambda frame, value: self.stop("return", frame, value),
+                      lambda frame, info: self.stop("exception", frame, info), lambda: None, None, original_import,
+                      {os.path.abspath(here): 1})
+        runwatch.set_exc_catch_info_list([CatchInfo("run")])
+        atexit.register(runwatch.atexit_func)
+        if hasattr(os, "register_at_fork"):
+            os.register_at_fork(after_in_child=runwatch.fork_ok)
+        sys.breakpointhook = runwatch.breakpointhook
+
+    def stop(self, kind, frame, value=None):
+        if kind != "exception" and runwatch.is_internal_frame(frame):
+            return                          # goes on stepping through the server's own lines
+        step = self.stopped(kind, frame, value) or "continue_run"
+        name, arguments = (step, ()) if isinstance(step, str) else (step[0], step[1:])
+        getattr(runwatch, name)(*arguments)
+
+    def install_thread_hooks(self, install):
+        threading.settrace(runwatch.bootstrap_new_thread if install else None)
+        setattr(threading.Thread, BOOTSTRAP, with_farewell if install else bootstrap_inner)
+
+    def set_break(self, path, line, condition=None, ignore_count=0, temporary=0):
+        path = os.path.abspath(path)
+        return runwatch.set_break(path, checksum(path) or "", line, 1, temporary, condition, ignore_count)
+
+    def run(self, path, arguments=()):
+        """Runs a program as the interpreter would and answers its exit status."""
+        module = types.ModuleType("__main__")
+        module.__file__, module.__builtins__ = path, builtins
+        sys.modules["__main__"], sys.argv, sys.path[0] = module, [path] + list(arguments), os.path.dirname(path)
+        with open(path, "rb") as stream:
+            code = compile(stream.read(), path, "exec", 0, True)
+        runwatch.start_trace()
+        try:
+            exec(code, module.__dict__)
+        except SystemExit as end:
+            return end.code if isinstance(end.code, int) else int(end.code is not None)
+        except BaseException:
+            kind, value, traceback = sys.exc_info()
+            if hasattr(value, "with_traceback"):
+                value.with_traceback(traceback.tb_next)
+            sys.excepthook(kind, value, traceback.tb_next)
+            return 1
+        finally:
+            runwatch.stop_trace()
+        return 0
+
+
+original_import = builtins.__import__
+BOOTSTRAP = "_bootstrap_inner" if sys.version_info[0] > 2 else "_Thread__bootstrap_inner"
+bootstrap_inner = threading.Thread.__dict__[BOOTSTRAP]
+
+
+def with_farewell(thread):
+    try:
+        bootstrap_inner(thread)
+    finally:
+        runwatch.thread_exiting()
+
+
+def checksum(path):
+    """Tells a file by its contents when it is known here under another name."""
+    try:
+        with open(path, "rb") as stream:
+            return hashlib.sha1(stream.read()).hexdigest()
+    except (IOError, OSError):
+        return None
