@@ -76,6 +76,7 @@ def shown(pairs):
     ("a.b(c(1), d)", "c :C(1) | a :C.b(c(1),d) | a :Xa.b(c(1),d) | a :g | a.b :g | c :g | d :g"),
     ("a(b, c=d, *e)", "a :Xa(b,c=d,*e) | a :g | b :g | d :g | e :g"),
     ("a(x for x in y)", "x :h4 | a :C(x for x in y) | a :Xa(x for x in y) | a :g | x :g | y :g"),
+    ("a(b := x for x in y)", "b :n | b x | x :h6 | a :C(b:= x for x in y) | a :Xa(b:= x for x in y) | a :g | x :g | y :g"),
     ("y = a(1)(2)", "y :n | y a(1)(2) | a :C(1) | a :g"),
     ("if isinstance(a.b, (C, d.E, f())):", "a.b C: | a.b d.E: | isinstance :C(a.b,(C,d.E,f())) | "
                                            "isinstance :g | a :g | a.b :g | C :g | d :g | d.E :g | f :g"),

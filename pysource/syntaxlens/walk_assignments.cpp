@@ -82,6 +82,7 @@ void CNodeWalker::_VisitNamedExpr(CNode& node) {
   }
   _ProcessTargets(name.native(), value.native());
   _VisitNode(value.native());
+  if (py::Ref<CNode> clause = node.GetChild(3)) _VisitNode(clause.native());  // f(n := x for x in y)
 }
 
 // ---- targets and their values
