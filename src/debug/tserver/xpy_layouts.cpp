@@ -174,6 +174,7 @@ bool FindThreadStateOffsets() {
   offsets.tracing = FindFieldOffset("tracing", layout);
   offsets.use_tracing = FindFieldOffsetMissingOk("use_tracing", layout);
   offsets.thread_id = FindFieldOffset("thread_id", layout);
+  offsets.dict = FindFieldOffset("dict", layout);
   offsets.what_event = FindFieldOffsetMissingOk("what_event", layout);
   // From 3.13 on the thread state points at the current frame itself.
   if (PythonAtLeast(3, 13)) {

@@ -45,6 +45,7 @@ using freefunc = void (*)(void* self);
 using destructor = void (*)(PyObject* self);
 using getter = PyObject* (*)(PyObject* self, void* closure);
 using setter = int (*)(PyObject* self, PyObject* value, void* closure);
+using vectorcallfunc = PyObject* (*)(PyObject* callable, PyObject* const* args, size_t nargsf, PyObject* kwnames);
 using PyCapsule_Destructor = void (*)(PyObject* capsule);
 
 struct PyMethodDef {
@@ -93,6 +94,31 @@ enum {
   METH_FASTCALL = 0x0080,  // 3.7 and later
   METH_METHOD = 0x0200,    // 3.9 and later
 };
+
+enum {  // PyType_Slot::slot
+  Py_tp_call = 50,
+  Py_tp_clear = 51,
+  Py_tp_dealloc = 52,
+  Py_tp_descr_get = 54,
+  Py_tp_getattro = 58,
+  Py_tp_init = 60,
+  Py_tp_setattro = 69,
+  Py_tp_traverse = 71,
+  Py_tp_members = 72,
+  Py_tp_getset = 73,
+  Py_tp_free = 74,
+  Py_tp_finalize = 80,  // 3.5 and later
+};
+
+enum {  // PyType_Spec::flags
+  Py_TPFLAGS_MANAGED_WEAKREF = 1 << 3,  // 3.12 and later
+  Py_TPFLAGS_BASETYPE = 1 << 10,
+  Py_TPFLAGS_HAVE_VECTORCALL = 1 << 11,
+  Py_TPFLAGS_HAVE_GC = 1 << 14,
+  Py_TPFLAGS_METHOD_DESCRIPTOR = 1 << 17,
+};
+
+enum { T_PYSSIZET = 19, READONLY = 1 };  // PyMemberDef::type, flags
 
 // The events of a trace function.
 enum {

@@ -1,0 +1,249 @@
+// CPerCodeObject: what is to happen in one code object. The code object itself holds it, in a slot that the interpreter
+// gives to debuggers, so that an event finds it with one read.
+#include "model.h"
+
+namespace {
+
+bool CheckIsCode(PyObject* o) {
+  if (EVENTSENTRYGEN || IsInstance(o, py.PyCode_Type_ptr)) return true;  // the other module's steps fail by themselves
+  return Raise(py.PyExc_TypeError, "code_object must be a PyCodeObject");
+}
+
+// Storing an object anew would have the interpreter release it first.
+bool IsInSlot(State& s, PyObject* code, PyObject* self) {
+  void* found = nullptr;
+  return py._PyCode_GetExtra(code, s._gCodeExtraIndex, &found) == 0 && found == self;
+}
+
+// The interpreter takes code objects for equal that differ only in their file. So may have another's state registered
+// under a reference to this one; and the registry cannot be relied on to hold every object.
+Owned FindInRegistry(State& s, PyObject* code) {
+  Owned found = CallMethod(ClassAttribute(s, kPerCodeObject, "_fPerCodeObjectDict"), "get",
+                           Owned(py.PyWeakref_NewRef(code, nullptr)));
+  if (!found || IsNone(found)) return found;
+  Owned owner = CallMethod(found, "fCodeObjectWeakRef");
+  return !owner || owner == code ? std::move(found) : Owned(NewNone());
+}
+
+bool AddToPerFile(State& s, PyObject* self) {
+  Operation operation(s, "Exception in CPerCodeObject_AddToPerFile_direct\n");
+  Owned pathname = Read(self, Body<CPerCodeObject>(self).fCanonicalPathname);
+  if (!pathname) return Missing();
+  if (IsNone(pathname)) return true;
+  return CallMethod(Get(GetPerFile(s, pathname, py.Py_True), "fKnownPerCodeObjects"), "add", self);
+}
+
+// Goes quietly when the module is being taken down.
+bool DiscardFromPerFile(State& s, PyObject* self) {
+  Operation operation(s, "Exception in CPerCodeObject_RemoveFromPerFile_direct\n");
+  Owned pathname = Read(self, Body<CPerCodeObject>(self).fCanonicalPathname);
+  if (!pathname) return Missing();
+  if (IsNone(pathname)) return true;
+  Owned file = GetPerFile(s, pathname, py.Py_False);
+  if (!file && (Pending(py.PyExc_AttributeError) || Pending(py.PyExc_TypeError))) {
+    py.PyErr_Clear();
+    return true;
+  }
+  return file && (IsNone(file) || CallMethod(Get(file, "fKnownPerCodeObjects"), "discard", self));
+}
+
+bool Register(State& s, PyObject* code, PyObject* self) {
+  Operation operation(s, "Exception in CPerCodeObject_RegisterPerCodeObject_direct()\n");
+  if (s._gCodeExtraIndex != -1 && !IsInSlot(s, code, self)) {
+    if (py._PyCode_SetExtra(code, s._gCodeExtraIndex, NewRef(self)) != 0) {
+      DecRef(self);
+      if (py.PyErr_Occurred()) return false;
+    }
+    py.PyErr_Clear();
+  }
+  Owned registry = ClassAttribute(s, kPerCodeObject, "_fPerCodeObjectDict");
+  Owned key = Read(self, Body<CPerCodeObject>(self).fCodeObjectWeakRef);
+  if (!registry || !key) return Missing();
+  // An equal key of another code object would stay, and die with that.
+  if (py.PyObject_DelItem(registry, key) != 0) py.PyErr_Clear();
+  if (py.PyObject_SetItem(registry, key, self) != 0) return false;
+  return CallUnobserved(s, ClassAttribute(s, kPerCodeObject, "_fNewPerCodeObjectCreatedCallback"), self);
+}
+
+// Also for an object that reset() has put out of use: the server hears of it as of a new one.
+bool Setup(State& s, PyObject* self, PyObject* code, PyObject* frame) {
+  auto& o = Body<CPerCodeObject>(self);
+  Owned to_report = PathnameToUse(s, code, frame, false);
+  Owned canonical = to_report ? PathnameToUse(s, code, frame, true) : Owned();
+  int internal = canonical ? IsInternalPathname(s, canonical) : -1;
+  if (internal < 0) return false;
+  if (!o.fCodeObjectWeakRef) {
+    Owned callback = Get(self, "_cb_code_object_dealloc");
+    Owned reference(callback ? py.PyWeakref_NewRef(code, callback) : nullptr);
+    if (!reference) return false;
+    Write(self, o.fCodeObjectWeakRef, reference);
+  }
+  Write(self, o.fPathnameToReport, to_report);
+  Write(self, o.fCanonicalPathname, canonical);
+  Write(self, o.fEnabledBpLinenos, py.Py_None);
+  o.fSteppingEventsNeededCount = o.fReturnEventsNeededCount = 0;
+  o.fUpdatePathnameNeeded = IsNone(frame);
+  o.fIsInternalKnown = !IsNone(frame);
+  o.fIsInternal = internal;
+  o.resets = s.resets;
+  return AddToPerFile(s, self) && Register(s, code, self);
+}
+
+PyObject* Init(State& s, const Value* a) {
+  Operation operation(s, "Exception in CPerCodeObject.__init__\n");
+  return CheckIsCode(a[1].o) && Setup(s, a[0].o, a[1].o, a[2].o) ? ResultOfInit() : nullptr;
+}
+
+bool UpdatePathnameFromFrame(State& s, PyObject* self, PyObject* frame) {
+  Operation operation(s, "Exception in CPerCodeObject_UpdatePathnameFromFrame_direct()\n");
+  auto& o = Body<CPerCodeObject>(self);
+  Owned reference = Read(self, o.fCodeObjectWeakRef);
+  if (!reference) return Missing();
+  Owned code = IsNone(reference) ? std::move(reference) : Call(reference);
+  if (!code) py.PyErr_Clear();
+  if (IsInstance(code, py.PyCode_Type_ptr)) {
+    Owned to_report = PathnameToUse(s, code, frame, false);
+    Owned canonical = to_report ? PathnameToUse(s, code, frame, true) : Owned();
+    int same = canonical ? AreEqual(canonical, Read(self, o.fCanonicalPathname)) : -1;
+    if (same < 0) return false;
+    Write(self, o.fPathnameToReport, to_report);
+    if (!same) {
+      if (!DiscardFromPerFile(s, self)) return false;
+      Write(self, o.fCanonicalPathname, canonical);
+      int internal = AddToPerFile(s, self) ? IsInternalPathname(s, canonical) : -1;
+      if (internal < 0) return false;
+      o.fIsInternal = internal;
+      o.fIsInternalKnown = 1;
+    }
+  }
+  o.fUpdatePathnameNeeded = 0;
+  return true;
+}
+
+PyObject* CodeObjectIsGone(State& s, const Value* a) {
+  Operation operation(s, "Exception in CPerCodeObject_cb_code_object_dealloc_direct()\n");
+  if (!DiscardFromPerFile(s, a[0].o)) return nullptr;
+  Owned registry = ClassAttribute(s, kPerCodeObject, "_fPerCodeObjectDict");
+  if (!registry && Pending(py.PyExc_AttributeError)) {
+    py.PyErr_Clear();
+    return NewNone();
+  }
+  if (registry && IsNone(registry)) return NewNone();
+  Owned key = Read(a[0].o, Body<CPerCodeObject>(a[0].o).fCodeObjectWeakRef);
+  return CallMethod(registry, "pop", key, py.Py_None) ? NewNone() : nullptr;
+}
+
+constexpr Field kFields[] = {
+    {"fCodeObjectWeakRef", kObject, Either(kReadOnly, kWritable), offsetof(CPerCodeObject, fCodeObjectWeakRef)},
+    {"fPathnameToReport", kObject, Either(kReadOnly, kWritable), offsetof(CPerCodeObject, fPathnameToReport)},
+    {"fCanonicalPathname", kObject, Either(kReadOnly, kWritable), offsetof(CPerCodeObject, fCanonicalPathname)},
+    {"fEnabledBpLinenos", kObject, kWritable, offsetof(CPerCodeObject, fEnabledBpLinenos)},
+    {"fSteppingEventsNeededCount", kInteger, kWritable, offsetof(CPerCodeObject, fSteppingEventsNeededCount)},
+    {"fReturnEventsNeededCount", kInteger, kWritable, offsetof(CPerCodeObject, fReturnEventsNeededCount)},
+    {"fIsInternalKnown", kFlag, Either(kHidden, kWritable), offsetof(CPerCodeObject, fIsInternalKnown)},
+    {"fIsInternal", kFlag, Either(kReadOnly, kWritable), offsetof(CPerCodeObject, fIsInternal)},
+    {"fUpdatePathnameNeeded", kFlag, Either(kHidden, kWritable), offsetof(CPerCodeObject, fUpdatePathnameNeeded)},
+};
+
+constexpr Parameter kSelf{"self", kInstanceOf + kPerCodeObject};
+
+constexpr Function kFunctions[] = {
+    {"CPerCodeObject_GetPerCodeObject",
+     [](State& s, const Value* a) { return GetPerCodeObject(s, a[1].o, a[2].o, a[3].o).release(); },
+     kClassMethod,
+     {{"cls", kAny}, {"code_object", kAny}, {"create", kAny, kTrue}, {"frame", kAny, kNone}},
+     "Exception in CPerCodeObject_GetPerCodeObject()\n",
+     kArgumentErrors},
+    {"CPerCodeObject_SetNewPerCodeObjectCreatedCallback",
+     StoreOnClass<"_fNewPerCodeObjectCreatedCallback">,
+     kClassMethod,
+     {{"cls", kAny}, {"callback", kAny, Either(kNone, kRequired)}},
+     "Exception in CPerCodeObject_SetNewPerCodeObjectCreatedCallback()\n",
+     kAllFailures},
+    {"CPerCodeObject___init__",
+     Init,
+     kMethod,
+     {kSelf, {"code_object", kAny}, {Either("frame", "frame_for_pathnames"), kAny}}},
+    {"CPerCodeObject__cb_code_object_dealloc",
+     CodeObjectIsGone,
+     kMethod,
+     {kSelf, {"code_object", kAny, Either(kNone, kRequired)}},
+     "Exception in CPerCodeObject_cb_code_object_dealloc()\n",
+     kAllFailures},
+#if EVENTSENTRYGEN
+    {"CPerCodeObject__GetExistingPerCodeObject",
+     [](State& s, const Value* a) { return FindPerCodeObject(s, a[1].o).release(); },
+     kClassMethod,
+     {{"cls", kAny}, {"code_object", kAny}}},
+    {"CPerCodeObject__GetExistingPerCodeObjectFromWeakref",
+     [](State& s, const Value* a) { return FindInRegistry(s, a[1].o).release(); },
+     kClassMethod,
+     {{"cls", kAny}, {"code_object", kAny}}},
+    {"CPerCodeObject__RegisterPerCodeObject",
+     [](State& s, const Value* a) { return Register(s, a[1].o, a[2].o) ? NewNone() : nullptr; },
+     kClassMethod,
+     {{"cls", kAny}, {"code_object", kAny}, {"per_code_object", kInstanceOf + kPerCodeObject}}},
+    {"CPerCodeObject__GetPathnameToUse",
+     [](State& s, const Value* a) { return PathnameToUse(s, a[1].o, a[2].o, a[3].o == py.Py_True).release(); },
+     kClassMethod,
+     {{"cls", kAny}, {"code_object", kAny}, {"frame", kAny}, {"canonical", kBool}}},
+    {"CPerCodeObject__AddToPerFile",
+     [](State& s, const Value* a) { return AddToPerFile(s, a[0].o) ? NewNone() : nullptr; },
+     kMethod,
+     {kSelf}},
+    {"CPerCodeObject__DiscardFromPerFile",
+     [](State& s, const Value* a) { return DiscardFromPerFile(s, a[0].o) ? NewNone() : nullptr; },
+     kMethod,
+     {kSelf}},
+    {"CPerCodeObject__UpdatePathnameFromFrame",
+     [](State& s, const Value* a) { return UpdatePathnameFromFrame(s, a[0].o, a[1].o) ? NewNone() : nullptr; },
+     kMethod,
+     {kSelf, {"f", kAny}}},
+#endif
+};
+
+constexpr const char* kRegistries[] = {"_fPerCodeObjectDict"};
+constexpr const char* kCallbacks[] = {"_fNewPerCodeObjectCreatedCallback"};
+constexpr Class kClass{
+    CLASS_NAMES("CPerCodeObject"), sizeof(CPerCodeObject), kFields, kFunctions, kRegistries, kCallbacks};
+
+}  // namespace
+
+bool CreatePerCodeObjectClass(State& s) { return CreateClass<kClass>(s, kPerCodeObject); }
+
+Owned FindPerCodeObject(State& s, PyObject* code) {
+  if (s._gCodeExtraIndex != -1) {
+    void* slot = nullptr;
+    if (py._PyCode_GetExtra(code, s._gCodeExtraIndex, &slot) < 0) {
+      if (kFailuresAreLogged) LogFailure(s, "Exception in CPerCodeObject_GetExistingPerCodeObject_direct()\n");
+      return {};
+    }
+    auto* found = static_cast<PyObject*>(slot);
+    if (found && (TypeOf(found) == s.class_types[kPerCodeObject] || IsInstance(found, s.class_types[kPerCodeObject])))
+        [[likely]]
+      return Owned(NewRef(found));
+    if (found) {
+      py.PyErr_Format(py.PyExc_TypeError, "expected CPerCodeObject | None, got %.200R", TypeOf(found));
+      return {};
+    }
+    if (kEmptySlotMeansUnknown) return Owned(NewNone());
+  }
+  Operation operation(s, "Exception in CPerCodeObject_GetExistingPerCodeObject_direct()\n");
+  return FindInRegistry(s, code);
+}
+
+Owned GetPerCodeObject(State& s, PyObject* code, PyObject* create, PyObject* frame) {
+  Operation operation(s, "Exception in CPerCodeObject_GetPerCodeObject_direct()\n");
+  Owned known = CheckIsCode(code) ? FindPerCodeObject(s, code) : Owned();
+  if (!known) return known;
+  if (IsNone(known)) {
+    int wanted = IsTrue(create);
+    if (wanted <= 0) return wanted ? Owned() : std::move(known);
+    return Call(s.class_types[kPerCodeObject], code, frame);
+  }
+  auto& o = Body<CPerCodeObject>(known);
+  bool done = o.resets != s.resets
+                  ? Setup(s, known, code, frame)
+                  : IsNone(frame) || !o.fUpdatePathnameNeeded || UpdatePathnameFromFrame(s, known, frame);
+  return done ? std::move(known) : Owned();
+}

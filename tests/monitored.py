@@ -1,0 +1,465 @@
+"""Drives one of the monitoring modules as a debug server does, in the interpreter that runs this: MODULE FOLDER.
+
+Every check has a module object of its own. FOLDER is where the debugged program lies."""
+import contextlib
+import gc
+import importlib
+import io
+import os
+import sys
+import threading
+import traceback
+import types
+import weakref
+
+MODULE, FOLDER = sys.argv[1:3]
+GEN = MODULE == "eventsentrygen"
+EVENTS = {name: getattr(sys.monitoring.events, name) for name in ("LINE", "PY_START", "PY_RETURN", "PY_YIELD", "PY_RESUME")}
+checks = []
+package = sys.modules["tserver"] = types.ModuleType("tserver")
+package.__path__ = sys.path
+
+
+def check(function):
+    checks.append(function)
+
+
+def plain(function):
+    """A check of what only eventsentry does."""
+    return GEN or check(function)
+
+
+def generated(function):
+    return GEN and check(function)
+
+
+def same(found, wanted, note=""):
+    assert found == wanted, f"{note} {found!r}, not {wanted!r}"
+
+
+def fails(kind, text, function, *arguments, **named):
+    try:
+        result = function(*arguments, **named)
+    except kind as error:
+        assert text in str(error), f"{error!r} says nothing of {text!r}"
+    else:
+        raise AssertionError(f"{result!r}, not {kind.__name__}: {text}")
+
+
+def load():
+    sys.modules.pop("tserver." + MODULE, None)
+    return importlib.import_module("tserver." + MODULE)
+
+
+def program(name, text):
+    """A module of the debugged program."""
+    path = os.path.join(FOLDER, name)
+    with open(path, "w") as file:
+        file.write(text)
+    module = types.ModuleType(name)
+    exec(compile(text, path, "exec"), module.__dict__)
+    return module
+
+
+def code(name="user.py", text="pass"):
+    return compile(text, os.path.join(FOLDER, name), "exec")
+
+
+@contextlib.contextmanager
+def watching(callbacks):
+    monitoring = sys.monitoring
+    monitoring.use_tool_id(0, "checks")
+    for name, callback in callbacks.items():
+        monitoring.register_callback(0, EVENTS[name], callback)
+    monitoring.set_events(0, sum(EVENTS[name] for name in callbacks))
+    monitoring.restart_events()
+    try:
+        yield
+    finally:
+        monitoring.set_events(0, 0)
+        for name in callbacks:
+            monitoring.register_callback(0, EVENTS[name], None)
+        monitoring.free_tool_id(0)
+
+
+@contextlib.contextmanager
+def log_of(m, domains):
+    log = io.StringIO()
+    m.set_dprintf_file(log, -1, 0)
+    m.set_dprintf_mask(domains)
+    yield log
+    m.set_dprintf_file(None, -1, 0)
+
+
+# --- the module
+
+@check
+def event_ids_and_constants():
+    m = load()
+    same([m.kPyLineEventId, m.kPyStartEventId, m.kPyReturnEventId, m.kPyYieldEventId, m.kPyResumeEventId],
+         list(EVENTS.values()))
+    same([m.kLogOther, m.kLogSecondMonitoringCallbacks, m.kVexaShellPathname], [1, 512, 5])
+    same(m.get_dprintf_mask(), 0 if GEN else 84)
+
+
+@check
+def arguments_are_bound_by_the_same_rules_everywhere():
+    m = load()
+    kind, reset, get = m.GetPathnameKind, m.reset, m.CPerFile.GetPerFile
+    same([kind("a"), kind(pathname="a"), get("a") is get(pathname="a", create=False)], [0, 0, True])
+    for message, function, positions, names in [
+            ("argument has both a positional value and a keyword value", kind, ["a"], {"pathname": "a"}),
+            ("argument has both a positional value and a keyword value", get, ["a", True, 3], {"create": True, "x": 1}),
+            ("argument is missing", kind, [], {"path": "a"}),
+            ("argument is missing", get, [], {}),
+            ("Excess keyword arguments passed to function", reset, [1], {"flag": 1}),
+            ("Excess positional arguments passed to function", reset, [1], {}),
+            ("Excess positional arguments passed to function", m.UpdateThisProcessPid, [1], {})]:
+        fails(TypeError, message, function, *positions, **names)
+    fails(TypeError, "expected CPerFile, got <class 'int'>", m.CPerFile.UpdateChecksum, 5)
+
+
+@generated
+def types_of_arguments_are_tested():
+    m = load()
+    for message, function, arguments in [
+            ("expected int, got <class 'float'>", m.AddToThreadStateTracing, [1.0]),
+            ("expected str, got <class 'int'>", m.GetPathnameKind, [5]),
+            ("expected str | None, got <class 'int'>", m.lookup_canonical_pathname, ["a", 5]),
+            ("expected dict, got <class 'list'>", m.SetInternalPathnameDict, [[]]),
+            ("expected int | None, got <class 'float'>", m.GetNonInternalFrame, [1.5]),
+            ("expected bool, got <class 'int'>", m.CPerFile.GetPerFile, ["a", 1]),
+            ("expected int | None, got <class 'str'>", m.CPerThread.GetPerThread, ["1"]),
+            ("expected bool, got <class 'int'>", m.CPerCodeObject._GetPathnameToUse, [code(), None, 1]),
+            ("expected bool, got <class 'int'>", m.CInitialCallback, [1, print, 0]),
+            ("expected CPerThread, got <class 'int'>", m._CPerThreadTssCache.Store, [5])]:
+        fails(TypeError, message, function, *arguments)
+
+
+@generated
+def attributes_of_module_and_classes_are_final():
+    m = load()
+    names = [name for name in dir(type(m)) if not name.startswith("__")]
+    same((len(names), [name for name in names if name in vars(m) or not hasattr(m, name)]), (73, []))
+    fails(AttributeError, "", setattr, m, "kLogCore", 5)
+    same((m.win32, m.reset.__name__, m.reset.__doc__, m.CPerFile.GetPerFile.__name__),
+         (None, "reset", "", "CPerFile_GetPerFile"))
+    final = "The final attribute '%s' is already set: "
+    for cls, name in [(m.CPerFile, "GetPerFile"), (m.CPerThread, "_CCleanupSupport"), (m.CPerThread, "__init__"),
+                      (m._CCanonicalPathnameMgr, "kNotFoundTtlSeconds")]:
+        fails(AttributeError, final % name, setattr, cls, name, None)
+        fails(AttributeError, final % name, delattr, cls, name)
+    second = m.CInitialCallback(1, print, False)
+    fails(AttributeError, final % "_fSecondCallback", setattr, second, "_fSecondCallback", None)
+    registry = m.CPerFile._fPerFileDict = {}
+    same(m.CPerFile.GetPerFile("a"), registry["a"])
+    fails(AttributeError, "", setattr, registry["a"], "_fPerFileDict", {})
+    del m.CPerFile._fPerFileDict, registry["a"].fChecksum
+    fails(AttributeError, "Attribute error", getattr, m.CPerFile, "_fPerFileDict")
+    fails(AttributeError, "Attribute error", getattr, registry["a"], "fChecksum")
+
+
+@plain
+def failures_name_their_way_in_the_log():
+    m = load()
+    for wanted, function, arguments in [
+            (["GetPathnameKind_direct", "GetPathnameKind"], m.GetPathnameKind, [5]),
+            (["IsInternalFrame"], m.IsInternalFrame, []),
+            (["CPerThread_GetPerThread_direct()", "CPerThread_GetPerThread()"][:1], m.CPerThread.GetPerThread, ["1"]),
+            (["CPerFile_GetPerFile()"], m.CPerFile.GetPerFile, []),
+            (["CPerCodeObject_GetPerCodeObject_direct()"], m.CPerCodeObject.GetPerCodeObject, [5])]:
+        with log_of(m, m.kLogInternalFailures) as log:
+            fails(TypeError, "", function, *arguments)
+        same([line[13:] for line in log.getvalue().splitlines() if line.startswith("Exception in ")], wanted)
+        assert "TypeError" in log.getvalue()
+
+
+# --- files
+
+@check
+def files_have_one_name():
+    m = load()
+    path = os.path.join(FOLDER, "one.py")
+    open(path, "w").close()
+    for link in (os.link, os.symlink):
+        link(path, os.path.join(FOLDER, link.__name__ + ".py"))
+    same([m.get_canonical_pathname(path), m.get_canonical_pathname(os.path.join(FOLDER, "link.pyc")),
+          m.lookup_canonical_pathname(os.path.join(FOLDER, "symlink.PYO"[:-4] + ".py"))], [path] * 3)
+    same([m.get_canonical_pathname(name) for name in ("<string>", "", "<frozen os>")], [None, None, "<frozen os>"])
+    copy = os.path.join(FOLDER, "copy.py")
+    m.register_canonical_pathname(os.path.join(FOLDER, "original.py"), "sum")
+    same(m.lookup_canonical_pathname(copy, "sum"), os.path.join(FOLDER, "original.py"))
+    same(m.register_canonical_pathname(copy, "sum"), os.path.join(FOLDER, "original.py" if GEN else "copy.py"))
+
+
+@generated
+def names_of_windows():
+    m = load()
+    manager, platform = m._gCanonicalPathnameMgr, sys.platform
+    sys.platform = "win32"
+    try:
+        same([manager._GetAbsnameForCanonical(name) for name in ("C:/A\\b.PYC", "\\\\Server\\Share/x.py", "//?/C:")],
+             ["c:\\a\\b.py", "\\\\server\\share\\x.py", "\\\\?\\c:"])
+        same([manager._IsObviousAbsPathname(name) for name in ("\\\\server\\share", "C:a.py", "/a.py", "")], [False] * 4)
+        m.SetInternalPathnameDict({"c:\\a.py": 1})
+        same(m.IsInternalPathname("C:\\A.py"), True)
+    finally:
+        sys.platform = platform
+
+
+@check
+def checksums_group_files():
+    m = load()
+    sums = {"a": "1", "b": "1"}
+    m.set_checksum_callback(sums.get)
+    a, b, c = map(m.CPerFile.GetPerFile, "abc")
+    same((m.CPerFile.GetPerFileSetForChecksum("1"), c.fChecksum), ({a, b}, None))
+    sums["a"] = "2"
+    a.UpdateChecksum()
+    same((list(m.CPerFile._fByChecksum.values()), m.CPerFile.GetAllPerFiles()), ([{b}, {a}], [a, b, c]))
+
+    def broken(pathname):
+        raise KeyError(pathname)
+    m.set_checksum_callback(broken)
+    if GEN:
+        fails(KeyError, "d", m.CPerFile.GetPerFile, "d")
+    else:
+        same(m.CPerFile.GetPerFile("d").fChecksum, None)
+
+
+@check
+def callbacks_that_fail_leave_the_object():
+    m = load()
+    made = []
+
+    def fail(new):
+        made.append(new)
+        raise KeyError("no")
+    m.CPerFile.SetNewPerFileCreatedCallback(fail)
+    m.CPerCodeObject.SetNewPerCodeObjectCreatedCallback(fail)
+    m.CPerThread.SetNewPerThreadCreatedCallback(fail)
+    for get, key in [(m.CPerFile.GetPerFile, "a"), (m.CPerCodeObject.GetPerCodeObject, compile("1", "<x>", "exec")),
+                     (m.CPerThread.GetPerThread, None)]:
+        fails(KeyError, "no", get, key)
+        same(get(key) is made[-1], True)
+    same(len(made), 3)
+
+
+# --- code objects
+
+@check
+def pathnames_of_code():
+    m = load()
+    here, state = os.getcwd(), m.CPerCodeObject.GetPerCodeObject
+    os.chdir(FOLDER)
+    try:
+        for name, reported, canonical in [("/a/Mod.PYC", "/a/Mod.PY", "/a/Mod.PY"), ("<string>", "<string>", None),
+                                          ("sub/../m.py", FOLDER + "/m.py", FOLDER + "/m.py"),
+                                          ("<frozen os>", "<frozen os>", "<frozen os>"),
+                                          ("\udcff.py", None, None)]:
+            made = state(compile("pass", name, "exec"))
+            if reported:
+                same((made.fPathnameToReport, made.fCanonicalPathname), (reported, canonical))
+    finally:
+        os.chdir(here)
+
+
+@check
+def frozen_code_gets_its_file_from_its_frame():
+    m = load()
+    frozen = compile("import sys; frame = sys._getframe()", "<frozen x>", "exec")
+    state = m.CPerCodeObject.GetPerCodeObject(frozen)
+    same((state.fCanonicalPathname, state.fIsInternal), ("<frozen x>", False))
+    m.SetInternalPathnameDict({"/lib/x.py": 1})
+    scope = {"__file__": "/lib/x.pyc"}
+    exec(frozen, scope)
+    m.CPerCodeObject.GetPerCodeObject(frozen, True, scope["frame"])
+    same((state.fPathnameToReport, state.fCanonicalPathname, state.fIsInternal), ("/lib/x.py", "/lib/x.py", True))
+    same([file.fCanonicalPathname for file in m.CPerFile.GetAllPerFiles() if state in file.fKnownPerCodeObjects],
+         ["/lib/x.py"])
+    scope["__file__"] = "/lib/y.py"
+    m.CPerCodeObject.GetPerCodeObject(frozen, True, scope["frame"])
+    same(state.fCanonicalPathname, "/lib/x.py", "known for good:")
+
+
+@check
+def state_goes_with_its_code():
+    """Also when the interpreter takes the code of two files for equal."""
+    m = load()
+    codes = [code("one.py"), code("two.py")]
+    states = [m.CPerCodeObject.GetPerCodeObject(one) for one in codes]
+    files = [m.CPerFile.GetPerFile(state.fCanonicalPathname) for state in states]
+    same((codes[0] == codes[1], states[0] is states[1], len(m.CPerCodeObject._fPerCodeObjectDict)), (True, False, 1))
+    del codes[0]
+    same([len(file.fKnownPerCodeObjects) for file in files], [0, 1])
+    same(list(m.CPerCodeObject._fPerCodeObjectDict.values()), [states[1]])
+    del codes[0]
+    same((files[1].fKnownPerCodeObjects, m.CPerCodeObject._fPerCodeObjectDict), (set(), {}))
+
+
+@check
+def code_from_before_a_reset_is_announced_again():
+    m = load()
+    old = code()
+    state = m.CPerCodeObject.GetPerCodeObject(old)
+    state.fEnabledBpLinenos, state.fSteppingEventsNeededCount = {1}, 1
+    m.reset()
+    announced = []
+    m.CPerCodeObject.SetNewPerCodeObjectCreatedCallback(announced.append)
+    m.SetInternalPathnameDict({state.fCanonicalPathname: 1})
+    m.CInitialCallback(EVENTS["LINE"], print, False).Callback(old, 1)
+    same((announced, state.fEnabledBpLinenos, state.fSteppingEventsNeededCount, state.fIsInternal), ([state], None, 0, True))
+    same(m.CPerFile.GetAllPerFiles()[0].fKnownPerCodeObjects, {state})
+
+
+# --- frames
+
+STACK = "import sys\ndef call(function, *arguments):\n    return function(*arguments)\ndef here():\n    return sys._getframe()\n"
+
+
+@check
+def frames_of_the_debugger_are_passed_over():
+    m = load()
+    user, own = program("user.py", STACK), program("own.py", STACK)
+    m.SetInternalPathnameDict({m.get_canonical_pathname(path): 1 for path in (own.call.__code__.co_filename, __file__)})
+    same([m.IsInternalFrame(module.here()) for module in (user, own)], [False, True])
+    found = {}
+
+    def ask():
+        for back in (None, 0, -3, 1, 2, 3, 1 << 40):
+            frame = m.GetNonInternalFrame(back)
+            found[back] = frame and frame.f_code.co_name
+    #          program        debugger      program      debugger  program
+    user.call(own.call, own.call, user.call, own.call, user.call, ask)
+    beyond = None if GEN else "call"    # where C keeps 32 bits of it
+    same(found, {None: "call", 0: "call", -3: "call", 1: "call", 2: "call", 3: None, 1 << 40: beyond})
+    fails(TypeError, "", m.GetNonInternalFrame, "1")
+
+
+# --- threads
+
+@check
+def a_thread_uses_what_the_server_made_for_it():
+    m = load()
+    ready, go, seen = threading.Event(), threading.Event(), []
+
+    def work():
+        ready.set()
+        go.wait()
+        seen.extend([m.CPerThread.GetPerThread(), m.CPerThread.GetPerThread(threading.get_ident())])
+    thread = threading.Thread(target=work)
+    thread.start()
+    ready.wait()
+    made = m.CPerThread.GetPerThread(thread.ident)
+    go.set()
+    thread.join()
+    same(seen, [made, made])
+    same((m.CPerThread.GetAllPerThreads(), m.CPerThread.GetPerThread(thread.ident, False)), ([], None))
+    if not GEN:
+        fails(AttributeError, "", getattr, made, "fThreadId")
+
+
+@check
+def policy_and_name_are_asked_once():
+    m = load()
+    asked = []
+    thread = m.CPerThread.GetPerThread()
+    same((thread.GetDebugPolicy(), thread.FindThreadName(), thread.fThreadName), (1, None if GEN else 0, None))
+    m.CPerThread.SetDebugPolicyCallback(lambda ident: asked.append(ident) or 7)
+    m.CPerThread.SetGetThreadNameCallback(lambda thread: asked.append(thread) or "main")
+    for _ in range(2):
+        same((thread.GetDebugPolicy(), thread.FindThreadName(), thread.fThreadName), (7, None if GEN else 0, "main"))
+    same(asked, [threading.get_ident(), thread])
+
+
+@generated
+def the_slot_knows_only_its_own_records():
+    m = load()
+    thread = m.CPerThread.GetPerThread()
+    address = thread._fPyTssDataPtr
+    fails(ValueError, "", setattr, thread, "_fPyTssDataPtr", 4096)
+    thread._fPyTssDataPtr = address
+    same(m._CPerThreadTssCache.Get() is thread, True)
+    thread._fPyTssDataPtr = 0
+    same((m._CPerThreadTssCache.Get(), m.CPerThread.GetPerThread() is thread), (None, True))
+    other = load()
+    same(other.CPerThread.GetPerThread() is thread, False, "another module object:")
+
+
+# --- events
+
+@check
+def only_lines_with_breakpoints_reach_the_server():
+    m = load()
+    heard = []
+    user = program("user.py", "def add(a, b):\n    total = a + b\n    return total\n\ndef work():\n    add(1, 2)\n    add(3, 4)\n")
+    m.SetInternalPathnameDict({m.get_canonical_pathname(__file__): 1})
+    m.CPerCodeObject.SetNewPerCodeObjectCreatedCallback(lambda new: setattr(new, "fEnabledBpLinenos", {3, 7}))
+    callbacks = {name: m.CInitialCallback(event, lambda code, *rest, name=name: heard.append((name, *rest)), True)
+                 for name, event in EVENTS.items()}
+    with watching({name: callback.Callback for name, callback in callbacks.items()}):
+        user.work()
+        m.CPerCodeObject.GetPerCodeObject(user.add.__code__).fReturnEventsNeededCount = 1
+        user.add(1, 1)
+    same([event[:2] if event[0] == "LINE" else (event[0], event[2]) for event in heard],
+         [("LINE", 3), ("LINE", 7), ("LINE", 3), ("LINE", 3), ("PY_RETURN", 2)])
+
+
+@plain
+def a_failing_server_disturbs_nobody():
+    m = load()
+    reported = io.StringIO()
+    fail = m.CInitialCallback(EVENTS["LINE"], lambda *arguments: 1 // 0, False)
+    with contextlib.redirect_stderr(reported):
+        try:
+            raise KeyError("the program's own")
+        except KeyError as error:
+            same((fail.Callback(code(), 1), sys.exc_info()[1]), (None, error))
+    assert "\nZeroDivisionError: " in reported.getvalue(), reported.getvalue()
+
+
+@check
+def an_interrupt_reaches_the_program():
+    """Ctrl-C while the debug server works."""
+    m = load()
+
+    def second(*arguments):
+        raise KeyboardInterrupt
+    initial = m.CInitialCallback(EVENTS["LINE"], second, False)
+    try:
+        initial.Callback(code(), 1)
+        for _ in range(1000):
+            pass
+    except KeyboardInterrupt:
+        return
+    raise AssertionError("swallowed")
+
+
+@check
+def nothing_is_kept_alive():
+    """Module object, code, files and threads go when nobody holds them."""
+    m = load()
+    m.CPerThread.GetPerThread()
+    one = code()
+    state = m.CPerCodeObject.GetPerCodeObject(one)
+    del one
+    count = len(gc.get_referrers(state))
+    same(count <= 1, True)
+    if GEN:
+        gone = weakref.ref(m)
+        m.reset()
+        del m, state, sys.modules["tserver." + MODULE], package.eventsentrygen
+        gc.collect()
+        same(gone(), None)
+
+
+failed = 0
+for function in checks:
+    try:
+        function()
+    except Exception:
+        failed += 1
+        print(function.__name__)
+        traceback.print_exc(file=sys.stdout)
+print(f"{failed} failed" if failed else "all held")
+sys.exit(bool(failed))

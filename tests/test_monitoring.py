@@ -1,0 +1,27 @@
+"""Execution monitoring in every interpreter of this machine that offers it."""
+import pathlib
+
+import pytest
+
+from interpreters import interpreters, run
+
+NEW_ENOUGH = [name for name in interpreters() if int(name.split(".")[1].rstrip("dt")) >= 12 and name[0] == "3"]
+TESTS = pathlib.Path(__file__).parent
+
+
+@pytest.mark.parametrize("module", ["eventsentry", "eventsentrygen"])
+@pytest.mark.parametrize("interpreter", NEW_ENOUGH)
+class TestMonitoring:
+    def test_model(self, interpreter, module, tmp_path):
+        assert run(interpreter, TESTS / "monitored.py", module, tmp_path) == ("all held\n", 0)
+
+    @pytest.mark.slow
+    def test_threads_fork_and_end(self, interpreter, module, tmp_path):
+        assert run(interpreter, "-W", "ignore", TESTS / "monitored_threads.py", module, tmp_path) == ("", 0)
+
+
+@pytest.mark.parametrize("module", ["eventsentry", "eventsentrygen"])
+def test_older_interpreters_say_that_they_cannot(module):
+    for name in interpreters().keys() - set(NEW_ENOUGH):
+        output, status = run(name, "-c", f"import {module}")
+        assert status == 1 and "Error: " in output.splitlines()[-1], (name, output)
