@@ -63,6 +63,7 @@ inline std::string_view ViewBytes(PyObject* bytes) {  // of a bytes object; live
   return {PyBytes_AS_STRING(bytes), size_t(PyBytes_GET_SIZE(bytes))};
 }
 inline std::string_view ViewStr(PyObject* str) {  // the UTF-8 that the interpreter keeps with the str
+  if (!str) str = Py_None;                        // an empty Object: a TypeError like any other
   if (PyUnicode_Check(str) && PyUnicode_IS_COMPACT_ASCII(str)) [[likely]]
     return {reinterpret_cast<const char*>(PyUnicode_1BYTE_DATA(str)), size_t(PyUnicode_GET_LENGTH(str))};
   Py_ssize_t size;

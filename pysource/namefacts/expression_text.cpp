@@ -178,9 +178,8 @@ bool IsDictLiteral(py::Str s) {
 }
 
 bool IsAtomExpr(PyObject* s) {
-  py::Object utf8 = AsUtf8(s);
   int previous = -1;
-  for (CStringTokenizer token(py::ViewBytes(utf8.get())); !token.fDone; token.Next()) {
+  for (CStringTokenizer token(ReadText(s)); !token.fDone; token.Next()) {
     if (token.fPriorNestingCount == 0) switch (token.fTokenID) {
         case kTokenId_PLUS:
         case kTokenId_MINUS: {

@@ -138,7 +138,10 @@ void RegisterTypes(py::Module& m) {
   using Ops = _CPackedOps;
   constexpr Py_ssize_t to_end = PY_SSIZE_T_MAX;
   py::Class<Ops>(m, "_CPackedOps")
-      .Method<&Ops::Kind>("Kind", {{"ibytes"}, {"start", 0}})
+      .Method<[](Ops& ops, py::Bytes ibytes, Py_ssize_t start) {
+        if (ibytes.IsNone() && start) py::Raise(PyExc_TypeError, "'NoneType' object is not subscriptable");
+        return ops.Kind(py::Convert<Record>::From(ibytes, "ibytes"), start);
+      }>("Kind", {{"ibytes"}, {"start", 0}})
       .Method<&Ops::ImportBindsName>("ImportBindsName", {{"ibytes"}, {"name"}})
       .Method<&Ops::PackClassInfo>("PackClassInfo",
                                    {{"scope_name"}, {"decl_type_params"}, {"base_text"}, {"decorators", Py_None}})

@@ -173,7 +173,7 @@ TwoPieces _CPackedOps::UnpackCalled(Record ibytes) const {
 
 // ---- imports
 
-py::Object _CPackedOps::PackFromImport(TextArgument from_name, TextArgument import_name) const {
+py::Object _CPackedOps::PackFromImport(RequiredText from_name, RequiredText import_name) const {
   return Utf8Concat({kFromImportPrefix, from_name, " ", import_name});
 }
 
@@ -239,11 +239,11 @@ py::Object BuildArgInfo(Py_ssize_t arg_i, TextArgument callable_name) {
   return Utf8Concat({kArgPrefix, Decimal(arg_i), callable_name.IsNone() ? "" : " ", callable_name});
 }
 
-py::Object BuildConditionalInfo(TextArgument cond, Record info) {
+py::Object BuildConditionalInfo(RequiredText cond, Record info) {
   return Utf8Concat({kConditionalPrefix, "(", cond, ") ", info});
 }
 
-py::Object BuildDecoratorInfo(Py_ssize_t index, TextArgument code) {
+py::Object BuildDecoratorInfo(Py_ssize_t index, RequiredText code) {
   return Utf8Concat({kDecoratorPrefix, Decimal(index), " ", code});
 }
 

@@ -32,6 +32,11 @@ struct TextArgument : Utf8Part {
   bool IsNone() const { return !text.data(); }
 };
 
+// The same where None makes no sense.
+struct RequiredText : TextArgument {
+  using TextArgument::TextArgument;
+};
+
 // Text for which Python must give a str.
 struct StrArgument : std::string_view {
   StrArgument(std::string_view text) : std::string_view(text) {}
@@ -173,7 +178,7 @@ class _CPackedOps final : public py::Instance {
   py::Object PackSetTrailers(TextArgument trailers_text, TextArgument expr_text) const;
   TwoPieces UnpackSetTrailers(Record ibytes) const;
 
-  py::Object PackFromImport(TextArgument from_name, TextArgument import_name) const;
+  py::Object PackFromImport(RequiredText from_name, RequiredText import_name) const;
   TwoPieces UnpackFromImport(Record ibytes) const;
   py::Object UnpackFullImportName(Record ibytes) const;  // "a.b" for "from a import b"; None for other records
 
@@ -197,8 +202,8 @@ inline const _CPackedOps& PackedOps() { return *py::Native<_CPackedOps>(packedop
 
 py::Object BuildLiteralInfo(PyObject* type_name, TextArgument literal);  // type_name: the class or its instances
 py::Object BuildArgInfo(Py_ssize_t arg_i, TextArgument callable_name);
-py::Object BuildDecoratorInfo(Py_ssize_t index, TextArgument code);
-py::Object BuildConditionalInfo(TextArgument cond, Record info);
+py::Object BuildDecoratorInfo(Py_ssize_t index, RequiredText code);
+py::Object BuildConditionalInfo(RequiredText cond, Record info);
 
 // ":" and ";" of a string literal as escapes, so that it can stand in a record.
 py::Object EncodeStringLiteral(PyObject* s);
@@ -226,6 +231,13 @@ struct Convert<T> {
 template <>
 struct Convert<TextArgument> {
   static TextArgument From(PyObject* o, const char*) { return TextArgument(o); }
+};
+template <>
+struct Convert<RequiredText> {
+  static RequiredText From(PyObject* o, const char*) {
+    if (o == Py_None) Raise(PyExc_TypeError, "expected bytes, NoneType found");
+    return RequiredText(o);
+  }
 };
 template <>
 struct Convert<StrArgument> {

@@ -30,7 +30,7 @@ inline py::Object AsUtf8FromPtr(const char* c_ptr, Py_ssize_t start, Py_ssize_t 
 py::Object Intern(PyObject* s);
 
 // The UTF-8 of a str or bytes object, read in place; it lives as long as the object.
-inline std::string_view GetUtf8PtrAndSize(PyObject* s) { return PyBytes_Check(s) ? py::ViewBytes(s) : py::ViewStr(s); }
+inline std::string_view GetUtf8PtrAndSize(PyObject* s) { return s && PyBytes_Check(s) ? py::ViewBytes(s) : py::ViewStr(s); }
 inline const char* GetUtf8Ptr(PyObject* u) { return GetUtf8PtrAndSize(u).data(); }
 
 // ---- joining into bytes: Utf8Concat({name, ".", attribute}). The parts are text values or UTF-8 in memory.

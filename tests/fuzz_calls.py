@@ -1,0 +1,68 @@
+"""Every operation of namefacts, given anything: it may refuse, but it never takes the process down.
+
+tools/fuzz calls runs this until it finds something; the tests under the sanitizers run it for a while.
+"""
+import faulthandler
+import random
+import sys
+import time
+import warnings
+
+from pysource import compiledkit, namefacts as nf
+from vexabase import location
+
+
+class Str(str):
+    pass
+
+
+class Bytes(bytes):
+    pass
+
+
+LOC = location.CreateFromUrl("file:/x/a.py")
+SCOPE = nf.Scope(LOC, "C.f")
+TEXTS = ["", "a", ":", "|", "|0|", "é.b[c]", "A|0|.B|12|[int, 'x.y']:", "<def-line-f>|0|", "(a, *b, c: int = f(')'))", "[T: int, **P]", "()",
+         "'x'", "'\\", "f'{a['b']}", "{a: b}", "a -> b", "\ud800", "a\0b", "().List[int]", "from.os.import.path", "((a)", ") ] }(", "((" * 50,
+         ":n12 :L3", ":df|0|(a, b=1)->'T' @c", ":cA|0|([T],B) @d", ":u!x :sA|0| :i", ":I(a b) :tint|0|: 5", ":EP[T]=x", ":P* =a", ":Cf(a)(b)",
+         ":N.a b", ":fa b", ":@1 a", ":", "x;y;'z", "List|0| | None"]
+VALUES = [None, True, 0, 1, 2, -1, 7, -2**62, 2**62, 2**70, 1.5, (), [], {}, set(), ("a", b":c"), ["(", "a", ")"], [b":c", None], {"a": "b"}, bytearray(b"a(b"),
+          Str("a"), Bytes(b":c"), LOC, SCOPE, SCOPE.ExprIn("a.b"), nf.SingleResolvedInfo(b":i", LOC, "A", None),
+          nf.CreateSingleResolvedForClass(LOC, "NamedTuple|0|['P', int]"), nf.CUnpackedDeclTypeParam("T"), nf.CKindFilter(b":c"), str, object(),
+          *TEXTS, *(text.encode(errors="surrogatepass") for text in TEXTS), b"\xff\xfe", b"\xc3"]
+
+
+def operations():
+    for owner in (nf, nf.packedops, nf.exprops, nf.scopenameops, SCOPE, SCOPE.ExprIn("a[b]"), nf.SingleResolvedInfo(b":cA|0|[int](B)", LOC, "", b"c"),
+                  nf.SingleResolvedInfo(b":yType[A[int]]", LOC, "f", None), compiledkit):
+        for name in dir(owner):
+            operation = getattr(owner, name)
+            loops = name.endswith("Performance")  # as often as it is told
+            if callable(operation) and not loops and (not name.startswith("__") or name in ("__lt__", "__eq__", "__hash__", "__setstate__")):
+                yield operation
+
+
+def run(seconds, seed):
+    chance = random.Random(seed)
+    everything = list(operations())
+    end, count = time.monotonic() + seconds, 0
+    with warnings.catch_warnings():
+        warnings.simplefilter("ignore")
+        while time.monotonic() < end:
+            operation = chance.choice(everything)
+            arguments = chance.choices(VALUES, k=chance.choice((0, 1, 1, 1, 2, 2, 3, 4, 5, 6)))
+            sys.stdout.last_call = operation, arguments
+            try:
+                repr(operation(*arguments))
+            except Exception:
+                count += 1
+            count += 1
+    return count
+
+
+if __name__ == "__main__":
+    faulthandler.enable()
+    seed = int(sys.argv[1]) if len(sys.argv) > 1 else 1
+    while True:
+        print(seed, run(10, seed), flush=True)
+        seed += 1
