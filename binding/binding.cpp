@@ -9,6 +9,8 @@ void RestoreError() noexcept {
     error.Restore();
   } catch (const std::bad_alloc&) {
     PyErr_NoMemory();
+  } catch (const std::exception& fault) {  // of ours: it must not end the process
+    PyErr_SetString(PyExc_SystemError, fault.what());
   }
 }
 

@@ -1,10 +1,11 @@
 """Every operation of namefacts, given anything: it may refuse, but it never takes the process down.
 
-tools/fuzz calls runs this until it finds something; the tests under the sanitizers run it for a while.
+tools/fuzz calls runs this until it finds something, which is then the last call in the file it names; the tests under the
+sanitizers run it for a while.
 """
-import faulthandler
 import random
 import sys
+import tempfile
 import time
 import warnings
 
@@ -42,7 +43,7 @@ def operations():
                 yield operation
 
 
-def run(seconds, seed):
+def run(seconds, seed, log=None):
     chance = random.Random(seed)
     everything = list(operations())
     end, count = time.monotonic() + seconds, 0
@@ -51,18 +52,21 @@ def run(seconds, seed):
         while time.monotonic() < end:
             operation = chance.choice(everything)
             arguments = chance.choices(VALUES, k=chance.choice((0, 1, 1, 1, 2, 2, 3, 4, 5, 6)))
-            sys.stdout.last_call = operation, arguments
+            if log:
+                log.seek(0)
+                log.write(f"{operation!r} {arguments!r}".encode(errors="replace")[:4000].ljust(4000) + b"\n")
             try:
                 repr(operation(*arguments))
             except Exception:
-                count += 1
+                pass
             count += 1
     return count
 
 
 if __name__ == "__main__":
-    faulthandler.enable()
     seed = int(sys.argv[1]) if len(sys.argv) > 1 else 1
-    while True:
-        print(seed, run(10, seed), flush=True)
-        seed += 1
+    with tempfile.NamedTemporaryFile(buffering=0, delete=False) as log:
+        print(log.name)
+        while True:
+            print(seed, run(10, seed, log), flush=True)
+            seed += 1

@@ -1,10 +1,16 @@
-"""Torn source under the sanitizers, for as long as a test run can bear."""
+"""Torn source and senseless calls under the sanitizers, for as long as a test run can bear."""
 import os
 
+import fuzz_calls
 import fuzz_lines
 import pytest
 
+pytestmark = pytest.mark.skipif(os.environ.get("MODE") != "sanitize", reason="finds little without the sanitizers")
 
-@pytest.mark.skipif(os.environ.get("MODE") != "sanitize", reason="finds little without the sanitizers")
+
+def test_calls_with_any_arguments_are_survived():
+    assert fuzz_calls.run(10, seed=1) > 1000
+
+
 def test_torn_source_becomes_lines():
     assert fuzz_lines.run(20, seed=1) > 100

@@ -22,10 +22,6 @@ bool IsSurrounded(std::string_view text, char opening, char closing) {
   return text.size() > 1 && text.front() == opening && text.back() == closing;
 }
 
-std::string_view AfterPrefix(std::string_view record) {
-  return record.substr(std::min<size_t>(record.size(), kPrefixLen));
-}
-
 void CheckIndices(const char* complaint, PyObject* scope_name) {
   if (py::gAssertions && !py::Equal(scope_name, EnsureScopeNameIndicies(scope_name).get()))
     py::Raise(PyExc_AssertionError, "%s scope name missing indices: %R", complaint, scope_name);

@@ -31,7 +31,7 @@ py::Object GetLogicalIndexFromInfoBytes(py::Bytes ibytes) {
 py::Object UnpackArgInfo(PyObject* ibytes) {
   py::Object text = AsStr(ibytes);
   py::Assert(IsIndexedArgName(text.OrNone()));
-  std::string_view arg = py::ViewStr(text.get()).substr(kPrefixLen);
+  std::string_view arg = AfterPrefix(py::ViewStr(text.get()));
   size_t blank = arg.find(' ');
   return py::MakeTuple(IntIn(arg.substr(0, blank)),
                        blank == arg.npos ? py::Object() : py::MakeStr(arg.substr(blank + 1)));

@@ -65,6 +65,9 @@ inline char KindOf(std::string_view record) {
 inline char GetInfoBytesKind(const char* ibytes_ptr) {  // of a text that ends with a zero byte
   return ibytes_ptr[0] == ':' && ibytes_ptr[1] ? ibytes_ptr[1] : kPlainEquivKind;
 }
+inline std::string_view AfterPrefix(std::string_view record) {
+  return record.substr(std::min<size_t>(record.size(), kPrefixLen));
+}
 inline bool IsDefKind(char kind) { return kind == kFunctionKind || kind == kMethodKind || kind == kUnboundMethodKind; }
 inline bool IsDefOrClassKind(char kind) { return IsDefKind(kind) || kind == kClassKind; }
 

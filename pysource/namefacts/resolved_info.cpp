@@ -114,7 +114,7 @@ bool CSingleResolvedInfo::HasDecorator(PyObject* decorator_name) const {
 
 // The full name of the scope that a def, class or def line defines.
 TextPiece CSingleResolvedInfo::DefinedName() const {
-  std::string_view text = Text().substr(std::min<size_t>(Text().size(), kPrefixLen));
+  std::string_view text = AfterPrefix(Text());
   return text.substr(0, FindNonNested(text, "(", text.starts_with("()") ? 2 : 0));
 }
 
