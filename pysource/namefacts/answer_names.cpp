@@ -114,7 +114,7 @@ py::Object _GetDisplaySubscripts(py::Str subscripts, PyObject* loc, PyObject* sc
       shown = answer ? ShownName(answer.get()) : term->name;
       all_anything = false;
     }
-    py::Check(PyList_SetItem(items.get(), i, shown.release()));
+    py::Check(PyList_SetItem(items.get(), i, Py_NewRef(shown.OrNone())));
   }
   question.Done();
   if (all_anything) return py::MakeStr("");
@@ -129,9 +129,10 @@ py::Object CSingleResolvedInfo::GetDisplayName(bool include_subscripts) const {
     Nested() { ++nesting; }
     ~Nested() { --nesting; }
   } nested;
-  py::Ref<CFullyScopedName> shown = GetDefinitionFullyScoped();
+  py::Ref<CFullyScopedName> shown = GetNamedTupleName();
+  py::Object subscripts = include_subscripts && nesting <= kMaxNesting && !shown ? Subscripts() : nullptr;
+  if (!shown) shown = GetDefinitionFullyScoped();
   if (!shown) shown = scope->ExprIn(ibytes.get());
-  py::Object subscripts = include_subscripts && nesting <= kMaxNesting && !NamedTupleName() ? Subscripts() : nullptr;
   if (!subscripts.IsNone()) {
     subscripts = _GetDisplaySubscripts({subscripts.get()}, loc().get(), scope_name().get());
     shown = shown->ReplaceName({AsStr(Utf8Concat({shown->name, subscripts}).get()).get()});

@@ -26,6 +26,5 @@ void RegisterConstants(py::Module& m) {
 #define TEXT(name, text) add_bytes(#name, name);
   BYTES_CONSTANTS(TEXT)
 #undef TEXT
-  add_bytes("kTypingModuleSymbolDot", kTypingModuleSymbolDot);
   m.Add("kEmptyFrozenSet", kEmptyFrozenSet = py::Object::Take(PyFrozenSet_New(nullptr)));
 }

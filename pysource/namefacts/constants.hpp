@@ -24,6 +24,7 @@
   TEXT(kClassInstanceSuffix, ":")                                                          \
   TEXT(kIterationSubscript, "[]") /* in an expression: an element of what stands before */ \
   TEXT(kTypingModuleSymbol, "()") /* in an expression: the typing module */                \
+  TEXT(kTypingModuleSymbolDot, "().")                                                      \
   TEXT(kTypingModuleSymbolDotAny, "().Any")
 
 #define TEXT(name, text) inline constinit SharedText name(text);

@@ -1,5 +1,6 @@
 // Operations on expression text as Python sees them.
 #include "pysource/codelexer/codelexer.hpp"
+#include "pysource/namefacts/constants.hpp"
 #include "pysource/namefacts/expression_text.hpp"
 #include "pysource/namefacts/faces.hpp"
 #include "pysource/namefacts/records.hpp"

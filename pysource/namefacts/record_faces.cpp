@@ -1,5 +1,6 @@
 // Packed records as Python sees them.
 #include "pysource/compiledkit/compiledkit.hpp"
+#include "pysource/namefacts/constants.hpp"
 #include "pysource/namefacts/expression_text.hpp"
 #include "pysource/namefacts/faces.hpp"
 #include "pysource/namefacts/location_prefixes.hpp"

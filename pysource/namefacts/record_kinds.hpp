@@ -65,7 +65,5 @@ RECORD_KINDS(KIND)
 inline constexpr char kPlainEquivKind = '!';
 inline constinit SharedText kPlainEquivSpec(":!");
 
-inline constinit SharedText kTypingModuleSymbolDot("().");
-
 inline constexpr Py_ssize_t kPrefixLen = 2;
 inline constexpr Py_ssize_t kUnknownLogicalIndex = -10;

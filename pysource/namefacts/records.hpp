@@ -62,9 +62,6 @@ struct TwoPieces {
 inline char KindOf(std::string_view record) {
   return record.size() > 1 && record[0] == ':' && record[1] ? record[1] : kPlainEquivKind;
 }
-inline char GetInfoBytesKind(const char* ibytes_ptr) {  // of a text that ends with a zero byte
-  return ibytes_ptr[0] == ':' && ibytes_ptr[1] ? ibytes_ptr[1] : kPlainEquivKind;
-}
 inline std::string_view AfterPrefix(std::string_view record) {
   return record.substr(std::min<size_t>(record.size(), kPrefixLen));
 }
@@ -149,7 +146,7 @@ class _CPackedOps final : public py::Instance {
   py::Object PackClassInfo(PyObject* scope_name, PyObject* decl_type_params, PyObject* base_text,
                            PyObject* decorators = Py_None) const;
   py::Ref<CUnpackedClassInfo> UnpackClassInfo(Record ibytes) const;  // of a record without suffix
-  // These three read def and class records.
+  // These read def and class records, single or in a list, by the " @" alone.
   bool HasDecorator(SizedRecord ibytes) const;
   bool HasDecoratorNamed(SizedRecord ibytes, StrArgument name) const;
   py::Object DecoratorNames(SizedRecord ibytes) const;
@@ -214,8 +211,8 @@ py::Object DecodeStringLiteral(PyObject* s);  // bytes for bytes, str for str
 
 // ---- lists of records
 
-py::Object JoinInfoBytes(PyObject* ibytes1,
-                         PyObject* ibytes2);           // sorted lists; the very object when the other is empty
+// Merges sorted lists. When one is empty the other comes back itself.
+py::Object JoinInfoBytes(PyObject* ibytes1, PyObject* ibytes2);
 bool InfoContains(PyObject* ibytes, PyObject* kinds);  // a prefix, or any of several
 bool InfoDefinesScope(PyObject* ibytes);
 py::Object ScopeNameDefinedByInfo(Record ibytes);  // of a single def or class record; None for others

@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "pysource/namefacts/constants.hpp"
 #include "pysource/namefacts/expression_text.hpp"
 #include "pysource/namefacts/fully_scoped_name.hpp"
 #include "pysource/placestash/placestash.hpp"
