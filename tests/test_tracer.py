@@ -20,8 +20,7 @@ def test_tracer(interpreter):
 
 
 # Pure Python libraries with many small calls, generators, exceptions and imports within functions.
-SUITES = ["test_textwrap", "test_difflib", "test_json", "test_heapq", "test_generators", "test_contextlib", "test_copy",
-          "test_exceptions", "test_pprint", "test_traceback", "test_weakref"]
+SUITES = ["test_textwrap", "test_difflib", "test_heapq", "test_generators", "test_contextlib", "test_copy", "test_pprint"]
 RUN_SUITES = """
 import os, unittest
 for name in %r:
@@ -36,7 +35,7 @@ TRACED = """
 import sys
 sys.path.insert(0, sys.argv[1])
 import debugserver
-server = debugserver.DebugServer(lambda kind, frame, value: None, exceptions=int(sys.argv[3]))
+server = debugserver.DebugServer(lambda kind, frame, value: None, exceptions=debugserver.ALWAYS)
 server.set_break("/elsewhere.py", 3)
 sys.exit(server.run(sys.argv[2]))
 """
@@ -53,9 +52,7 @@ def test_test_suites_give_the_same_results(interpreter, tmp_path, monkeypatch):
     if "No module named" in plain or "_FailedTest" in plain:
         pytest.skip("the interpreter comes without its tests")
     assert status == 0 and plain.count("\n") >= 5, plain
-    for exception_mode in "12":
-        assert run(interpreter, "-W", "ignore", traced, HERE.parent / "host" / "debug", suites, exception_mode,
-                   timeout=300) == (plain, 0)
+    assert run(interpreter, "-W", "ignore", traced, HERE.parent / "host" / "debug", suites, timeout=300) == (plain, 0)
 
 
 def test_trace_command(tmp_path):

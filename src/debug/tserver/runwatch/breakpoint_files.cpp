@@ -118,7 +118,7 @@ void __tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename) 
 void __tracer_xfer_module_bps(tBPOpsData* bp, PyObject* module) {
   if (!IsInstance(module, py.PyModule_Type_ptr)) return;
   PyObject* dict = py.PyModule_GetDict(module);
-  if (!dict) DPRINTF(kLogBreakpoints, "MDICT IS NULL\n");
+  DPRINTF_REPR(kLogBreakpoints, "MODNAME ", module, "\n");
   PyObject* file = dict ? py.PyDict_GetItemString(dict, "__file__") : nullptr;
   if (!is_text(file)) {
     DPRINTF(kLogBreakpoints, "********** NO FILE NAME ****************\n");

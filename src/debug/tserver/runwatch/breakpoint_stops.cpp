@@ -178,7 +178,11 @@ static int calculate_any_bps(tBPOpsData* bp, PyFrameObject* frame, PyCodeObject*
   if (!file_has_breakpoints) return 0;
   DPRINTF(kLogBreakpoints, "  filename match\n");
 
-  auto test = [&](int line) { return any_bp_on_line(bp, line, module); };
+  auto test = [&](int line) {
+    bool found = any_bp_on_line(bp, line, module);
+    if (found) DPRINTF(kLogBreakpoints, "  bp found on line %d\n", line);
+    return found;
+  };
   SavedError saved;
   RecursionRoom room(kRoomForCalls);
   int any = PythonAtLeast(3, 11) ? any_line_from_co_lines(code, test) : any_line_from_co_lnotab(code, test);

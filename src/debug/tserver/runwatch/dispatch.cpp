@@ -1,14 +1,11 @@
-// The trace function. Most events end in c_dispatch() after a few looks at memory; nothing of what follows is on the
-// path of a program that runs freely.
+// The trace function. Most events of a program that runs freely end in it after a few looks at memory; the others go on
+// to their handlers in events.cpp.
 #include "dispatch.h"
 
 #include <errno.h>
 
-#include "frame_names.h"
 #include "frame_tracing.h"
-#include "import_hook.h"
 #include "new_threads.h"
-#include "sub_language.h"
 #include "thread_names.h"
 
 // --- idle calls and the thread policy
@@ -76,220 +73,6 @@ int dispatch_ctx_acquire_mutex(tDispatchCtx* ctx) {
   ctx->record_dropped = thread->removed_from_table;
   release_dbgserver_mutex(thread);
   return 0;
-}
-
-// Calls the server for a stop. What it raises is logged and ends the tracing of this thread; the program doesn't see
-// it.
-static bool call_for_stop(tDispatchCtx* ctx, PyObject* callback, PyObject* argument = nullptr) {
-  SavedError saved;
-  Owned held = Owned::Share(callback);
-  if (call_server(held, ctx->frame, argument)) return true;
-  DPRINTF(kLogInternalFailures, "Exception in a callback of the debug server\n");
-  DLOGEXCEPTION();
-  py.PyErr_Clear();
-  return false;
-}
-
-static void stop_tracing(tDispatchCtx* ctx, const char* why) {
-  ctx->stop_tracing = true;
-  DPRINTF(kLogCore, why);
-}
-
-static void call_quit_callback(tDispatchCtx* ctx) {
-  tThreadData* thread = ctx->thread;
-  ReplaceRef(thread->bot_frame, py.Py_None);
-  if (gSelf.autoquit && !thread->ignoring_exception && dispatch_ctx_acquire_mutex(ctx)) {
-    DPRINTF(kLogCore, "QUIT_CB\n");
-    SavedError saved;
-    if (!call_server(gSelf.quit_cb)) DLOGEXCEPTION();
-    py.PyErr_Clear();
-  }
-  thread->ignoring_exception = 0;
-  thread->should_debug = -1;  // the policy is asked again for the next outermost call
-}
-
-// --- calls
-
-// Locals that are the globals. Asking a function's frame for its locals would make (up to 3.12) or change the
-// dictionary that the program gets from locals(), so its code is looked at first.
-bool is_module_toplevel_frame(PyFrameObject* frame) {
-  constexpr Py_ssize_t kOptimized = 1;
-  Owned code(get_frame_code(frame));
-  Owned flags(code ? py.PyObject_GetAttrString(code, "co_flags") : nullptr);
-  if (!flags || int_value(flags) & kOptimized) return false;
-  Owned globals(get_frame_globals(frame)), locals(get_frame_locals(frame));
-  return globals && globals == locals;
-}
-
-enum { kHandled = 0, kFailure = -1, kPropagate = -2 };
-
-static int dispatch_call_without_mutex(tDispatchCtx* ctx) {
-  tThreadData* thread = ctx->thread;
-  PyFrameObject* frame = ctx->frame;
-  if (!gSelf.tracing) return kFailure;
-  if (!is_frame(frame)) return kHandled;
-  Owned code(get_frame_code(frame));
-  tCodeObjectEntry* entry = LookupCodeObjectEntry(&gSelf.code_objects, code, true);
-  if (!entry) return kFailure;
-
-  name_thread_after_call(thread, frame);
-  bool toplevel = !entry->is_known_function && is_module_toplevel_frame(frame);
-  DPRINTF(kLogCore, "in call: name = %s, filename = %s, lineno = %zd, is module toplevel = %d, thread = %ld\n",
-          dprint_check_pystr(Owned(get_code_name(code))), dprint_check_str(entry->pathname), get_code_firstlineno(code),
-          int(toplevel), long(thread->thread_id));
-  if (toplevel) {
-    if (__tracer_top_level_call(frame) != 0) {
-      DPRINTF(kLogCore, "Exiting dispatch_call on error in __tracer_top_level_call\n");
-      return kPropagate;
-    }
-  } else {
-    __tracer_get_full_path(&gSelf.code_objects, frame);
-    entry->is_known_function = true;
-  }
-  if (thread->bot_frame == py.Py_None) {
-    ReplaceRef(thread->bot_frame, frame);
-    DPRINTF(kLogCore, "********************** SET BOT FRAME = %p\n", frame);
-  }
-
-  activate_sub_language_hooks(ctx);
-  note_sub_language_entered(thread, frame);
-  if (thread->sub_language_hook && __tracer_sub_language_stop_here_without_mutex(ctx, kCallEvent)) {
-    if (!dispatch_ctx_acquire_mutex(ctx)) return kHandled;
-    if (!call_for_stop(ctx, gSelf.line_cb)) return kFailure;
-  }
-  if (borrow_thread_state_traceobj(py.PyThreadState_Get()) != gSelf.trace_dispatch) return kHandled;
-  return update_f_trace(frame, thread);
-}
-
-// --- lines
-
-static bool stops_at_line(tDispatchCtx* ctx) {
-  if (__tracer_stop_here_without_mutex(ctx, kLineEvent)) return true;
-  if (ctx->breakpoints_tested) return false;
-  if (tracer_maybe_break_here_without_mutex(&gSelf.breakpoints, ctx->thread, ctx->frame) <= 0) return false;
-  if (!dispatch_ctx_acquire_mutex(ctx)) return false;
-  if (!__tracer_break_here(&gSelf.breakpoints, kLineEvent, ctx->thread, ctx->frame, /*count_hits=*/true)) return false;
-  DPRINTF(kLogCore, "Stopping here for breakpoint\n");
-  return true;
-}
-
-static void dispatch_line(tDispatchCtx* ctx) {
-  DPRINTF(kLogCore, "in dispatch_line: file=%s, lineno=%d\n",
-          dprint_check_str(__tracer_get_full_path(&gSelf.code_objects, ctx->frame)), get_frame_lineno(ctx->frame));
-  if (!is_frame(ctx->frame) || !stops_at_line(ctx) || !dispatch_ctx_acquire_mutex(ctx)) return;
-  if (!call_for_stop(ctx, gSelf.line_cb)) stop_tracing(ctx, "TRACER LINE STOPPED TRACER\n");
-}
-
-// --- exceptions
-
-static bool report_exception(tDispatchCtx* ctx, PyObject* info, bool* reported) {
-  DPRINTF(kLogCore, "  dispatched=TRUE\n");
-  SavedError saved;
-  int result = do_exception_callback_if_not_filtered(ctx->thread, ctx->frame, info, reported);
-  if (result != 0) {
-    DPRINTF(kLogExceptions, "  failure\n");
-    DLOGEXCEPTION();
-  }
-  py.PyErr_Clear();
-  return result == 0;
-}
-
-static void dispatch_exception(tDispatchCtx* ctx) {
-  tThreadData* thread = ctx->thread;
-  PyFrameObject* frame = ctx->frame;
-  DPRINTF(kLogExceptions, "---EXCEPTION---\n");
-  if (!is_frame(frame) || !IsInstance(ctx->arg, py.PyTuple_Type_ptr) || py.PyTuple_Size(ctx->arg) < 3) {
-    DPRINTF(kLogExceptions, "  exit 0\n");
-    return;
-  }
-  Owned info = Owned::Share(ctx->arg);
-  PyObject* type = py.PyTuple_GetItem(info, 0);
-  thread->ignoring_exception = ignored_top_level_exception(frame);
-
-  bool report = stop_at_exception_no_filters(thread, frame, type), reported = false;
-  if (__tracer_stop_here_without_mutex(ctx, kExceptionEvent)) {
-    if (!report && thread->stop_if_stop_frame_left && py.PyErr_GivenExceptionMatches(type, py.PyExc_StopIteration)) {
-      DPRINTF(kLogExceptions, "  stepping onto StopIteration; reporting normal stop\n");
-      if (dispatch_ctx_acquire_mutex(ctx) && !call_for_stop(ctx, gSelf.line_cb))
-        stop_tracing(ctx, "TRACER EXC STOPPED TRACER\n");
-    } else {
-      report = true;
-    }
-  }
-  if (report && dispatch_ctx_acquire_mutex(ctx) && !report_exception(ctx, info, &reported))
-    stop_tracing(ctx, "TRACER EXC STOPPED TRACER\n");
-
-  if (!thread->ignoring_exception && exception_may_leave_unreported(thread, frame, type) &&
-      set_frame_exc_info(&gSelf.exceptions, frame, info, reported) != 0)
-    DPRINTF(kLogExceptions, "  set_frame_exc_info failed\n");
-}
-
-// --- returns
-
-static bool left_by_exception(PyObject* arg) {
-  if (!arg) return true;
-  // The first releases of 3.12 hand None, but tell that they are unwinding.
-  constexpr int kUnwind = 12;
-  return py.minor_version == 12 && arg == py.Py_None && get_thread_state_what_event(py.PyThreadState_Get()) == kUnwind;
-}
-
-// The exception that leaves a frame, unless it was reported in that frame already.
-static Owned unreported_exception(tDispatchCtx* ctx) {
-  bool reported = false;
-  if (PyObject* info = find_frame_exc_info(&gSelf.exceptions, ctx->frame, &reported))
-    return reported ? Owned() : Owned::Share(info);
-  // With a block stack (before 3.11) what isn't remembered is not to be reported. Else its event was missed.
-  if (get_frame_iblock(ctx->frame) >= 0) return Owned();
-  PyObject* parts[3] = {};
-  py.PyErr_Fetch(&parts[0], &parts[1], &parts[2]);
-  Owned info(py.PyTuple_New(3));
-  for (int i = 0; i < 3 && info; ++i) py.PyTuple_SetItem(info, i, NewRef(parts[i] ? parts[i] : py.Py_None));
-  py.PyErr_Restore(parts[0], parts[1], parts[2]);
-  return info;
-}
-
-// A frame that a generator or coroutine left by yielding will go on: that is no return.
-static bool is_yield(PyFrameObject* frame) {
-  constexpr int kYield = 3;
-  int event = get_thread_state_what_event(py.PyThreadState_Get());
-  return event >= 0 ? event == kYield : get_frame_suspended_generator(frame);
-}
-
-static bool stops_at_return(tDispatchCtx* ctx) {
-  tThreadData* thread = ctx->thread;
-  int category = __tracer_sub_language_get_frame_category(thread, ctx->frame);
-  if (category != kOrdinaryFrame || ctx->frame != thread->return_frame)
-    return __tracer_stop_here_without_mutex(ctx, kReturnEvent);
-  if (!thread->stop_frame || gSelf.import_cb_active) return false;
-  if (is_yield(ctx->frame)) {
-    thread->stop_if_stop_frame_left = 0;
-    return false;
-  }
-  DPRINTF(kLogCore, "Stopping here because frame is return_frame\n");
-  return true;
-}
-
-static void dispatch_return(tDispatchCtx* ctx) {
-  tThreadData* thread = ctx->thread;
-  PyFrameObject* frame = ctx->frame;
-  DPRINTF(kLogCore, "entering dispatch_return; frame = %s\n", get_dprintf_frame_str1(frame));
-  bool unwinding = left_by_exception(ctx->arg);
-  bool ignored = unwinding && thread->ignoring_exception;
-  if (unwinding && !ignored && frame_handles_exception(thread, frame)) {
-    if (frame == thread->bot_frame) thread->exiting_on_exception = 1;
-    Owned info = unreported_exception(ctx);
-    bool reported;
-    if (info && dispatch_ctx_acquire_mutex(ctx) && !report_exception(ctx, info, &reported))
-      stop_tracing(ctx, "TRACER RETURN STOPPED TRACER\n");
-  }
-  if (!ignored && !ctx->stop_tracing && gSelf.tracing && stops_at_return(ctx) && dispatch_ctx_acquire_mutex(ctx)) {
-    PyObject* value = unwinding ? py.Py_None : ctx->arg;
-    if (!call_for_stop(ctx, gSelf.return_cb, value)) stop_tracing(ctx, "TRACER RETURN STOPPED TRACER\n");
-    if (frame == thread->bot_frame) ReplaceRef(thread->bot_frame, py.Py_None);
-  }
-  if (frame == thread->bot_frame) call_quit_callback(ctx);
-  forget_frame_exc_info(&gSelf.exceptions, frame);
-  note_sub_language_left(thread, frame);
 }
 
 // --- the quiet majority of events
@@ -374,15 +157,20 @@ static int raise_pending_exception(tThreadData* thread) {
   return -1;
 }
 
+static int pass_over(const char* why) {
+  DPRINTF(kLogCore, why);
+  return 0;
+}
+
 constexpr int kAgain = 1;
 
 static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObject* arg, bool idle_call_due) {
   if (thread->f_trace_update_needed && update_all_f_trace_in_stack(frame, thread) != 0 && py.PyErr_Occurred())
     return -1;
   if (thread->pending_exception) return raise_pending_exception(thread);
-  if (dbgserver_mutex_held(thread)) return 0;  // the server's own code
-  if (!gSelf.debug_all_threads && gSelf.mutex_thread_id != kNobody) return 0;
-  if (!__should_debug_thread(thread)) return 0;
+  if (dbgserver_mutex_held(thread)) return pass_over("recursive c_dispatch\n");  // the server's own code
+  if (!gSelf.debug_all_threads && gSelf.mutex_thread_id != kNobody) return pass_over("ignoring thread in c_dispatch\n");
+  if (!__should_debug_thread(thread)) return pass_over("ignore thread by policy\n");
 
   tDispatchCtx ctx = {frame, event, arg, thread, false, false, false, false, false};
   tDispatchCtx* outer = thread->dispatch_ctx;

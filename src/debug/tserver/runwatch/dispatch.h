@@ -27,6 +27,14 @@ int dispatch_ctx_acquire_mutex(tDispatchCtx* ctx);
 bool time_for_idle_call(bool count_event);
 void call_idle_callback();
 int __should_debug_thread(tThreadData* thread);
+// The handlers (events.cpp).
+enum { kHandled = 0, kFailure = -1, kPropagate = -2 };
+int dispatch_call_without_mutex(tDispatchCtx* ctx);
+void dispatch_line(tDispatchCtx* ctx);
+void dispatch_exception(tDispatchCtx* ctx);
+void dispatch_return(tDispatchCtx* ctx);
+void stop_tracing(tDispatchCtx* ctx, const char* why);  // of the calling thread, after the event
+bool left_by_exception(PyObject* arg);                  // tells of a return event
 bool is_module_toplevel_frame(PyFrameObject* frame);
 int tracer_break_at_current_line(bool take_mutex);
 

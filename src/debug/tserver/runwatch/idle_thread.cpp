@@ -20,6 +20,7 @@ static void unlock(tIdleThreadData* data) { py.PyThread_release_lock(data->lock)
 // --- the idle call
 
 static void check_and_call_dbgserver_idle_callback() {
+  DPRINTF(kLogCore, "Entering check_and_call_dbgserver_idle_callback()\n");
   PyThreadState* tstate = py.PyThreadState_Get();
   if (gSelf.mutex_thread_id != kNobody || get_thread_state_tracing(tstate) > 0 || !time_for_idle_call(false)) {
     DPRINTF(kLogCore, "Leaving check_and_call_dbgserver_idle_callback(): gSelf.idling = %d\n", gSelf.idling);
@@ -93,7 +94,7 @@ static void idle_thread_cycle(tIdleThreadData* data) {
   }
   unlock(data);
   if (!scheduled) return;
-  log_without_python("Scheduled pending call\n");
+  log_without_python("Scheduled pending call\nAcquiring and releasing GIL\n");
   with_gil(data, [] {});  // makes the thread that runs look up
 }
 

@@ -43,6 +43,7 @@ void set_f_trace_update_needed(tThreadData* thread, int needed) {
 
 int init_tracercore() {
   DPRINTF(kLogCore, "In init_tracercore()\n");
+  if (gSelf.file_ops) return 0;  // the module was taken out of sys.modules and imported again
   gSelf.file_ops = create_file_ops_data(&gUnsafeGlobalDPData);
   if (!gSelf.file_ops) return -1;
   InitCOPathnameTable(&gSelf.code_objects, gSelf.file_ops);

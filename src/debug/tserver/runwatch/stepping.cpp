@@ -40,7 +40,10 @@ int __tracer_stop_here_without_mutex(tDispatchCtx* ctx, int event) {
     }
     if (!dispatch_ctx_acquire_mutex(ctx) || __tracer_sub_language_in_impl(thread, frame)) return 0;
   }
-  if (!thread->stop_frame) return 0;
+  if (!thread->stop_frame) {
+    DPRINTF(kLogCore, "Not stopping here because stop_frame == NULL\n");
+    return 0;
+  }
   if (thread->stop_frame == py.Py_None) return stop(ctx, event, "Stopping here because stop_frame == None\n");
   if (thread->stop_frame == frame) {
     int line = thread->stop_lineno_first == -1 ? 0 : get_frame_lineno(frame);
