@@ -79,15 +79,7 @@ void CNodeWalker::_ProcessIsInstanceCall(const ArgInfoList& arg_list) {
   auto is_plain = [](const ArgInfo& arg) { return !arg.prefix && !arg.name; };
   if (arg_list.size() != 2 || !is_plain(arg_list[0]) || !is_plain(arg_list[1])) return;
   Draft object;
-  if (!Write(*object, arg_list[0].value, {.dotted_name_only = true})) return;
-  auto add_instance_of = [&](CNode* type) {
-    py::Object name = MakeText(type, {.dotted_name_only = true});
-    if (name) AddRecord(*object, GetInstanceNameForClass(name.get()));
-    return bool(name);
-  };
-  if (add_instance_of(arg_list[1].value)) return;
-  if (std::optional<NodeList> types = ExpandSeqLiteral(arg_list[1].value))
-    for (const py::Ref<CNode>& type : *types) add_instance_of(type.native());
+  if (Write(*object, arg_list[0].value, {.dotted_name_only = true})) AddInstanceRecords(*object, arg_list[1].value);
 }
 
 void CNodeWalker::_VisitPossibleDiscardCallResultStatement(CNode* atom, const NodeSpan& all_trailers) {

@@ -83,13 +83,5 @@ void CNodeWalker::_VisitExceptClause(CExceptClause& node) {
   if (!Is<CNameLiteral>(target.native()))
     RaiseSyntaxError("Name in except clause must be a simple name", _fLogical.native(), target->fContext);
   _ProcessTargets(target.native(), nullptr);
-
-  auto add_instance_of = [&](CNode* type) {
-    py::Object name = MakeText(type, {.dotted_name_only = true});
-    if (name) _AddNodeInfoStr(target.native(), GetInstanceNameForClass(name.get()).get());
-    return bool(name);
-  };
-  if (add_instance_of(exception.native())) return;
-  if (std::optional<NodeList> types = ExpandSeqLiteral(exception.native()))
-    for (const py::Ref<CNode>& type : *types) add_instance_of(type.native());
+  AddInstanceRecords(target->fText, exception.native());
 }

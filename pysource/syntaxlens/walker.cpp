@@ -145,6 +145,17 @@ void CNodeWalker::_AddNodeInfoStr(CNode* name_node, PyObject* istr) {
   if (!info.text.empty() && Write(*name, name_node)) AddRecord(*name, info);
 }
 
+void CNodeWalker::AddInstanceRecords(Utf8Part name, CNode* type) {
+  auto add = [&](CNode* cls) {
+    py::Object cls_name = MakeText(cls, {.dotted_name_only = true});
+    if (cls_name) AddRecord(name, GetInstanceNameForClass(cls_name.get()));
+    return bool(cls_name);
+  };
+  if (add(type)) return;
+  if (std::optional<NodeList> classes = ExpandSeqLiteral(type))
+    for (const py::Ref<CNode>& cls : *classes) add(cls.native());
+}
+
 // ---- texts
 
 CNodeToTextConverter& CNodeWalker::ToText() const {
