@@ -49,7 +49,7 @@ def test_hints_of_statements(source, expected):
     ("def f(a: int, b, *c: 'D', e: str = 1, **f) -> 'G':", "a int; c D; e str; return G"),
     ("def f(a, b=1, *c):  # type: (int, Dict[str, int], *D) -> E", "a int; b Dict[str,int]; c *D; return E"),
     ("def f(a: int) -> str:  # type: (A, B) -> C", "a int; return str; a A; :a1 B; return C"),
-    ("def f(a, b):  # type: (...) -> int", "return int"),
+    ("def f(a, b):  # type: (...) -> (int, str)", "return (int,str)"),
     ("def f(a,  # type: int\n      b=(1, 2),  # type: B\n      c: C = 3,  # type: no\n      d  # type: D\n      ):",
      "a int; b B; c C; d D"),
 ])

@@ -77,6 +77,7 @@ CTypeHintWalker::FuncdefTokens CTypeHintWalker::_RewriteFuncdefCommentHint(std::
   FuncdefTokens header = {py::MakeList(), {}};
   std::string_view before;
   int parens = 0, count = 0;
+  bool after_parameters = false;
   for (CStringTokenizer tokens(text); !tokens.fDone; tokens.Next(), ++count) {
     auto add = [&](const py::Object& token) {
       py::Append(header.texts.get(), token.get());
@@ -84,8 +85,9 @@ CTypeHintWalker::FuncdefTokens CTypeHintWalker::_RewriteFuncdefCommentHint(std::
     };
     std::string_view token = tokens.CurrTok(), previous = std::exchange(before, token);
     if (token == "(") ++parens;
-    else if (token == ")") --parens;
-    else if (parens == 1 && tokens.fPriorNestingCount == 1 && (previous == "(" || previous == ",")) {
+    else if (token == ")") after_parameters |= --parens == 0;
+    else if (!after_parameters && parens == 1 && tokens.fPriorNestingCount == 1 &&
+             (previous == "(" || previous == ",")) {
       if (token == "..." && count == 3) continue;  // "(...)" says nothing about the parameters
       for (PyObject* inserted : {py::Name<"a">(), py::Name<":">()}) add(py::Object::Share(inserted));
     }
