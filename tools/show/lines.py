@@ -1,8 +1,11 @@
 """Each logical line: its first line and how many it has, the statement and its tokens; embedded expressions below."""
+import signal
 import sys
 import tokenize
 
 from pysource import stmtspan
+
+signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # who reads may stop early, as head does
 
 
 def show(line, indent=""):

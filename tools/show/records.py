@@ -1,10 +1,13 @@
 """What each scope says about its names, a name a row: the lines, and what is recorded there."""
 import collections
 import itertools
+import signal
 import sys
 import tokenize
 
 from pysource import namefacts as nf, stmtspan, syntaxlens
+
+signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # who reads may stop early, as head does
 
 PHRASES = {
     nf.kSetPrefix: "set", nf.kGetPrefix: "read", nf.kWithinExprPrefix: "set in the expression",

@@ -1,8 +1,11 @@
 """Each token: its line and UTF-8 column, its kind and its text."""
+import signal
 import sys
 import tokenize
 
 from pysource import codelexer
+
+signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # who reads may stop early, as head does
 
 NAMES = {value: name.removeprefix("kTokenId_") for name, value in vars(codelexer).items() if name.startswith("kTokenId_")}
 

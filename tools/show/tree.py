@@ -1,8 +1,11 @@
 """The syntax tree of each logical line: node classes around their parts, and the tokens as written."""
+import signal
 import sys
 import tokenize
 
 from pysource import grammarforge, stmtspan, syntaxlens
+
+signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # who reads may stop early, as head does
 
 
 def show(node, indent):
