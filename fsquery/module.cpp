@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 
 #include <string>
-#include <vector>
 
 #include "binding/binding.hpp"
 
@@ -11,8 +10,9 @@ using py::Object;
 
 namespace {
 
-py::Variable gModule;             // its attribute `stat` is read at every use: replacing it replaces what is called
-py::Variable gSystemStat;         // what the attribute holds from the start, answered here without the call
+py::Variable gModule;      // its attribute `stat` is read at every use: replacing it replaces what is called
+py::Variable gSystemStat;  // what the attribute holds from the start, answered here without the call
+bool gIsUtf8 = true;
 const char* gEncoding = "utf-8";  // of the file system
 
 // A path given as str or as bytes in UTF-8. Bytes that are no UTF-8 are reported and then read as well as they can be.
@@ -41,18 +41,16 @@ Object Encoded(PyObject* text) {
 
 // ---- listing
 
-struct Entry {
-  std::string name;
-  unsigned char type;
-};
-
-std::vector<Entry> ReadDirectory(const std::string& path) {
+// The entries of a directory, one behind the other: the type, the name and a NUL.
+std::string ReadDirectory(const std::string& path) {
   DIR* directory = opendir(path.c_str());
   if (!directory) py::Raise(PyExc_OSError, "Cannot read directory: %s", path.c_str());
-  std::vector<Entry> entries;
+  std::string entries;
   while (dirent* entry = readdir(directory)) {
     std::string_view name = entry->d_name;
-    if (!name.empty() && name != "." && name != "..") entries.push_back({std::string(name), entry->d_type});
+    if (name.empty() || name == "." || name == "..") continue;
+    entries += char(entry->d_type);
+    entries.append(name.data(), name.size() + 1);
   }
   closedir(directory);
   return entries;
@@ -79,18 +77,23 @@ bool IsLink(const std::string& path) {
 // is opened, so that depth costs no open files.
 void List(std::string& path, const std::string& directory, PyObject* files, PyObject* directories, bool deep) {
   const size_t length = path.size();
-  for (const Entry& entry : ReadDirectory(directory)) {
+  const std::string entries = ReadDirectory(directory);
+  for (size_t at = 0; at < entries.size();) {
+    const int type = entries[at];
+    const std::string_view name = entries.data() + at + 1;
+    at += name.size() + 2;
     path.resize(length);
-    path += entry.name;
-    Object text = Object::Adopt(PyUnicode_Decode(path.data(), path.size(), gEncoding, "strict"));
+    path += name;
+    Object text = Object::Adopt(gIsUtf8 ? PyUnicode_DecodeUTF8(path.data(), path.size(), nullptr)
+                                        : PyUnicode_Decode(path.data(), path.size(), gEncoding, "strict"));
     if (!text) {
       if (!PyErr_ExceptionMatches(PyExc_UnicodeDecodeError)) throw py::Error{};
       PyErr_Clear();  // a name that no str can hold is passed over
       continue;
     }
-    bool is_directory = entry.type == DT_DIR || (entry.type != DT_REG && IsDirectory(path));
+    bool is_directory = type == DT_DIR || (type != DT_REG && IsDirectory(path));
     py::Append(is_directory ? directories : files, text.get());
-    if (deep && is_directory && (entry.type == DT_DIR || (entry.type != DT_LNK && !IsLink(path)))) {
+    if (deep && is_directory && (type == DT_DIR || (type != DT_LNK && !IsLink(path)))) {
       std::string below = path;
       path += '/';
       List(path, below, files, directories, deep);
@@ -249,6 +252,7 @@ void Start(py::Module& m) {
   m.Add("stat", gSystemStat);
   m.Add("lstat", py::GetAttr(os.get(), py::Name<"lstat">()));
   Object encoding = py::Call(PySys_GetObject("getfilesystemencoding"));
+  gIsUtf8 = py::ViewStr(encoding.get()) == "utf-8";
   gEncoding = PyUnicode_AsUTF8(PyUnicode_InternFromString(py::ViewStr(encoding.get()).data()));
 }
 
