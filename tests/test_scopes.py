@@ -2,6 +2,7 @@ import copy
 import pickle
 import subprocess
 import sys
+import weakref
 
 import pytest
 from references import keeps_no_references
@@ -177,6 +178,14 @@ def test_scopes_that_nobody_holds_are_gone():
     assert (again.fPrimaryScanned, again._fParent, again._unspecialized_name, hash(again)) == (False, None, None, hash((LOC, "f0|0|")))
 
 
+def test_a_cache_believes_no_foreign_reference():
+    cache = namefacts._CScopeCache()
+    cache._fScopeDict[LOC, "f|0|"] = weakref.ref(type(cache))
+    for use in (lambda: cache.Get(LOC, "f"), cache.ReclassifyStableLocs):
+        with pytest.raises(TypeError, match="CScope"):
+            use()
+
+
 def test_nothing_is_forgotten():
     def use():
         scope = Scope(LOC, "C[int].f")
@@ -279,6 +288,8 @@ def test_overrides_written_in_python():
             return ["x", "[1]"]
 
     assert Name(LOC, "", "f()").IsSubscriptedName()
+    with pytest.raises(AttributeError, match="ChildScope"):
+        Name.__new__(Name).GetAsScope()  # nobody gave it a scope
     Name.GetOneTermParts = lambda self: 5
     with pytest.raises(TypeError):
         Name(LOC, "", "x").IsOneTerm()

@@ -109,6 +109,7 @@ void RegisterSplitting(py::Module& m) {
                                                     {{"s"}, {"scope"}, {"start", 0}, {"end", kToEnd}, {"strip", true}})
       .Method<&_CExprOps::GetLocAndScopeFromDotImportStr>("GetLocAndScopeFromDotImportStr",
                                                           {{"s"}, {"start", 0}, {"end", kToEnd}})
+      .Method<&ReduceToType>("__reduce__")
       .Done();
   m.Function<&SplitArguments>("SplitArguments", {{"s"}, {"start", 0}, {"end", kToEnd}, {"strip", true}});
   m.Function<&SplitSubscripts>("SplitSubscripts", {{"s"}, {"start", 0}, {"end", kToEnd}, {"strip", true}});

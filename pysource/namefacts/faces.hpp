@@ -12,6 +12,9 @@ void RegisterRecords(py::Module& m);
 void RegisterResolvedInfos(py::Module& m);
 void RegisterExpressionText(py::Module& m);
 
+// __reduce__ of an object that its type says all about.
+py::Object ReduceToType(PyObject* self);
+
 // The table for compiled code outside the library, whose order is fixed.
 void RegisterExports(py::Module& m);
 

@@ -80,7 +80,9 @@ py::Ref<CFullyScopedName> CFullyScopedName::UnwrapAndPopPrefixes() {
 py::Own<py::List> CFullyScopedName::GetOneTermParts() { return py::Own<py::List>(SplitTrailers(name.OrNone())); }
 bool CFullyScopedName::IsOneTerm() { return !GetOneTermParts().IsNone(); }
 
-py::Ref<CScope> CFullyScopedName::GetAsScope() { return IsSubscriptedName() ? scope->ChildScope(name.get()) : nullptr; }
+py::Ref<CScope> CFullyScopedName::GetAsScope() {
+  return IsSubscriptedName() ? scope.For("ChildScope").ChildScope(name.OrNone()) : nullptr;
+}
 
 // Whether the parts are a name and trailers that begin with one of these characters.
 static bool IsNameWithTrailers(const py::Object& parts, std::string_view allowed) {

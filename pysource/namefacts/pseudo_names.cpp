@@ -24,9 +24,8 @@ static py::Object MakePseudoLeaf(PyObject* leaf, std::string_view opening) {
 }
 static py::Object MakePlainLeaf(PyObject* leaf, std::string_view opening) {
   ScopeNameSuffixes split = SplitSuffixes(leaf);
-  std::string_view name = py::ViewStr(split.name.get());
-  name = name.substr(std::min(opening.size(), name.size()));
-  py::Object plain = py::MakeStr(name.substr(0, name.size() - !name.empty()));
+  Py_ssize_t closing = PyUnicode_GET_LENGTH(split.name.get()) - 1;
+  py::Object plain = py::Object::Take(PyUnicode_Substring(split.name.get(), opening.size(), closing));
   return AppendScopeSuffixes(plain.get(), split.index.get(), split.subscripts.OrNone());
 }
 

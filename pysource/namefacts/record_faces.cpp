@@ -190,6 +190,7 @@ void RegisterTypes(py::Module& m) {
       .Method<&Ops::UnpackTypeHint>("UnpackTypeHint", {{"ibytes"}})
       .Method<&Ops::PackInferredTypeHint>("PackInferredTypeHint", {{"hint"}})
       .Method<&Ops::UnpackInferredTypeHint>("UnpackInferredTypeHint", {{"ibytes"}})
+      .Method<&ReduceToType>("__reduce__")
       .Done();
 }
 

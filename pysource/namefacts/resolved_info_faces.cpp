@@ -117,10 +117,6 @@ void RegisterInfo(py::Module& m) {
       .Done();
 }
 
-py::Object ReduceToType(PyObject* self) {  // for an object that its type says all about
-  return py::MakeTuple(py::Object::Share(reinterpret_cast<PyObject*>(Py_TYPE(self))), py::MakeTuple());
-}
-
 void RegisterBuiltinTypeNames(py::Module& m) {
   py::Class<_CBuiltinTypeNames>(m, "_CBuiltinTypeNames")
       .Init<&_CBuiltinTypeNames::Init>()
@@ -134,6 +130,10 @@ void RegisterBuiltinTypeNames(py::Module& m) {
 }
 
 }  // namespace
+
+py::Object ReduceToType(PyObject* self) {
+  return py::MakeTuple(py::Object::Share(reinterpret_cast<PyObject*>(Py_TYPE(self))), py::MakeTuple());
+}
 
 void RegisterResolvedInfos(py::Module& m) {
   RegisterInfo(m);

@@ -27,13 +27,18 @@ py::Ref<CScope> _CScopeCache::Get(PyObject* loc, PyObject* scope_name, PyObject*
   return GetNormalized(loc, Normalized(scope_name).get(), unspecialized_name, parent, unspecialized);
 }
 
+static py::Ref<CScope> Referent(PyObject* ref) {  // empty when the scope is gone
+  PyObject* alive;
+  py::Check(PyWeakref_GetRef(ref, &alive));
+  return py::Convert<py::Ref<CScope>>::From(py::Object::Adopt(alive).OrNone(), nullptr);
+}
+
 py::Ref<CScope> _CScopeCache::FindLive(PyObject* key) {
   py::Object ref = py::Lookup(_fScopeDict.get(), key);
   if (!ref) return {};
-  PyObject* alive;
-  py::Check(PyWeakref_GetRef(ref.get(), &alive));
-  if (!alive) _Remove(ref.get(), key);
-  return py::Ref<CScope>(py::Object::Adopt(alive));
+  auto scope = Referent(ref.get());
+  if (!scope) _Remove(ref.get(), key);
+  return scope;
 }
 
 py::Ref<CScope> _CScopeCache::GetNormalized(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name,
@@ -74,10 +79,8 @@ void _CScopeCache::_Remove(PyObject* ref, PyObject* key) {
 void _CScopeCache::ReclassifyStableLocs() {
   py::Object refs = py::Object::Take(PyDict_Values(_fScopeDict.get()));  // a copy: scopes come and go meanwhile
   for (py::Object ref : py::Each(refs.get())) {
-    PyObject* alive;
-    py::Check(PyWeakref_GetRef(ref.get(), &alive));
-    if (!alive) continue;
-    py::Ref<CScope> scope(py::Object::Adopt(alive));
+    auto scope = Referent(ref.get());
+    if (!scope) continue;
     scope->fStableLoc = _ClassifyStableLoc(scope->loc.OrNone());
     scope->fPrimaryScanned = false;
   }

@@ -71,6 +71,7 @@ void RegisterScopes(py::Module& m) {
       .Method<&_CScopeCache::ReclassifyStableLocs>("ReclassifyStableLocs")
       .ReadOnly<&_CScopeCache::_fScopeDict>("_fScopeDict")
       .ReadOnly<&_CScopeCache::_fWeakRefDict>("_fWeakRefDict")
+      .Method<&ReduceToType>("__reduce__")  // it holds no scope that a copy could have
       .Done();
 
   m.Function<&Scope>("Scope", scope_args);

@@ -103,6 +103,7 @@ void RegisterScopeNames(py::Module& m) {
       .Method<&Ops::LeafDefLinePseudoName>("LeafDefLinePseudoName", {{"leaf_alias_name"}})
       .Method<&Ops::ExtractLeafDefLineName>("ExtractLeafDefLineName", scope_name)
       .Method<&Ops::RemoveLeafSubscripts>("RemoveLeafSubscripts", scope_name)
+      .Method<&ReduceToType>("__reduce__")
       .Done();
   m.Function<[](PyObject* scope_name) { return ScopeNameOps().DefLineName(scope_name); }>("DefLineScope", scope_name);
 }

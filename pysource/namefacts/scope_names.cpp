@@ -143,9 +143,9 @@ py::Object SplitScopeNameFromSuffixes(PyObject* scope_name) {
 }
 
 py::Object AppendScopeSuffixes(PyObject* scope_name, PyObject* index, PyObject* subscripts) {
-  py::Object name = RequireText(scope_name, "endswith"), subscripts_str = AsStr(subscripts);
+  py::Object name = AsStr(scope_name), subscripts_str = AsStr(subscripts);
+  std::string_view plain = py::ViewStr(name.OrNone());
   if (py::gAssertions && LeafScopeNameHasIndex(name.get())) py::Raise(PyExc_AssertionError, "%U", name.get());
-  std::string_view plain = py::ViewStr(name.get());
   if (plain.empty()) return py::Object::Share(kModuleScopeName.get());
   std::string_view instance_suffix = TakeInstanceSuffix(plain);
   py::Object index_text = PyUnicode_Check(index) ? py::Object::Share(index) : py::Object::Take(PyObject_Str(index));
@@ -156,8 +156,7 @@ py::Object AppendScopeSuffixes(PyObject* scope_name, PyObject* index, PyObject* 
 
 // Puts text into the last part: in front of its subscripts, or of the ":" of an instance.
 static py::Object InsertInLeaf(PyObject* scope_name, std::initializer_list<Utf8Part> text, bool before_subscripts) {
-  if (!PyUnicode_Check(scope_name)) py::RaiseExpected("str", scope_name);
-  std::string_view name = py::ViewStr(scope_name), after = TakeInstanceSuffix(name);
+  std::string_view name = GetUtf8PtrAndSize(scope_name), after = TakeInstanceSuffix(name);
   if (before_subscripts) {
     Py_ssize_t leaf = name.size() - LeafOfScopeName(name).size(), subscripts = FindNonNestedByte(name, '[', leaf);
     if (subscripts >= 0) {
@@ -284,7 +283,7 @@ bool IsPrivateName(PyObject* name) {
 }
 
 bool IsSemiPrivateName(PyObject* name, Py_ssize_t start_pos) {
-  return py::Length(name) - start_pos >= 2 && OrdAt(name, start_pos) == '_' && OrdAt(name, start_pos + 1) != '_';
+  return start_pos <= py::Length(name) - 2 && OrdAt(name, start_pos) == '_' && OrdAt(name, start_pos + 1) != '_';
 }
 
 bool IsSingleScopeName(std::string_view text) {
