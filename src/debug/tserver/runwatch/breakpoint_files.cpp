@@ -117,14 +117,20 @@ void __tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename) 
 
 void __tracer_xfer_module_bps(tBPOpsData* bp, PyObject* module) {
   if (!IsInstance(module, py.PyModule_Type_ptr)) return;
+  static PyObject* file_key = c_string_to_pystring("__file__");
   PyObject* dict = py.PyModule_GetDict(module);
   DPRINTF_REPR(kLogBreakpoints, "MODNAME ", module, "\n");
-  PyObject* file = dict ? py.PyDict_GetItemString(dict, "__file__") : nullptr;
+  PyObject* file = dict && file_key ? py.PyDict_GetItem(dict, file_key) : nullptr;
   if (!is_text(file)) {
     DPRINTF(kLogBreakpoints, "********** NO FILE NAME ****************\n");
     return;
   }
   Owned held = Owned::Share(file);
   DPRINTF(kLogBreakpoints, "XFER %s\n", dprint_check_pystr(file));
-  __tracer_resolve_bp_filenames(bp, _pystring_to_c_string(file));
+  const char* text = _pystring_to_c_string(file);
+  constexpr size_t kTexts = sizeof(bp->known_texts) / sizeof(*bp->known_texts);
+  const char*& known = bp->known_texts[uintptr_t(text) / 16 % kTexts];
+  if (text == known) return;
+  __tracer_resolve_bp_filenames(bp, text);
+  known = text;
 }

@@ -50,6 +50,7 @@ static void free_break(tBPOpsData* bp, tBreakpoint* b) {
 void __tracer_init_bp_ops_data(tBPOpsData* bp, tCOPathnameTable* co_table, int use_checksums) {
   CU_InitHashTable(&bp->line_table, sizeof(int));
   CU_InitHashTable(&bp->filename_table, 0);
+  memset(bp->known_texts, 0, sizeof(bp->known_texts));
   bp->changed_head = nullptr;
   bp->next_id = 1;
   bp->co_table = co_table;

@@ -26,6 +26,9 @@ struct tBPOpsData {
   CU_HashTable line_table;  // line -> its breakpoints in all files, newest first
   tBreakpoint* changed_head;
   unsigned next_id;
+  // Texts of module file names that were resolved lately, by address. Should another name have come to lie there, its
+  // breakpoints are resolved when its code runs.
+  const char* known_texts[64];
   CU_HashTable filename_table;  // every name met -> the name of the loaded module file that it stands for
   tCOPathnameTable* co_table;
   unsigned registered_module_count;

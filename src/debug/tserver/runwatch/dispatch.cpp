@@ -95,21 +95,39 @@ static bool is_quiet_call(tThreadData* thread, PyFrameObject* frame) {
   return true;
 }
 
-// Whether a return needs nothing: nobody waits for it, and no exception is on its way.
+// Whether a return needs nothing: nobody waits for it, and no exception leaves with it that would be reported.
 static bool is_quiet_return(tThreadData* thread, PyFrameObject* frame, PyObject* arg) {
-  return frame != thread->bot_frame && !left_by_exception(arg) &&
+  return frame != thread->bot_frame && !(stops_when_printed() && left_by_exception(arg)) &&
          (!gSelf.exceptions.frame_exc_info || !has_frame_exc_info(&gSelf.exceptions, frame)) &&
          (PythonAtLeast(3, 10) || !has_frame_trace(frame));
 }
 
+// Whether an exception can't stop in this frame, because only those that leave the outermost one do.
+static bool is_quiet_exception(tThreadData* thread, PyFrameObject* frame) {
+  if (gSelf.exception_mode == kStopAlways || stops_when_printed() || gSelf.always_stop_excepts) return false;
+  if (frame == thread->bot_frame) return false;
+  thread->ignoring_exception = 0;
+  return true;
+}
+
 static bool is_quiet(PyFrameObject* frame, int event, PyObject* arg) {
-  if (event == PyTrace_LINE) return !has_frame_trace(frame);
-  if (event != PyTrace_CALL && event != PyTrace_RETURN) return event > PyTrace_RETURN;
+  if (event == PyTrace_LINE && !has_frame_trace(frame)) return true;
+  if (event > PyTrace_RETURN) return true;
   tThreadData* thread = find_thread_data(&gSelf.threads, py.PyThreadState_Get());
-  if (!thread || thread->stop_frame || thread->sub_language_hook) return false;
-  if (gSelf.debug_thread_cb && thread->should_debug != 1) return false;
+  if (!thread || gDPrintfFile) return false;
+  if (gSelf.debug_thread_cb && thread->should_debug != 1) return thread->should_debug == 0;  // -1: not asked yet
+  if (thread->stop_frame || thread->sub_language_hook) return false;
   ++gSelf.dispatch_count;
-  return event == PyTrace_CALL ? is_quiet_call(thread, frame) : is_quiet_return(thread, frame, arg);
+  switch (event) {
+    case PyTrace_CALL:
+      return is_quiet_call(thread, frame);
+    case PyTrace_LINE:
+      return !breaks_on_line(&gSelf.breakpoints, get_frame_lineno(frame));
+    case PyTrace_RETURN:
+      return is_quiet_return(thread, frame, arg);
+    default:
+      return is_quiet_exception(thread, frame);
+  }
 }
 
 // --- dispatch

@@ -106,7 +106,7 @@ static bool __tracer_exc_filtered_hack(const char* file, int line) {
 
 static bool matches(PyObject* type, PyObject* types) { return types && py.PyErr_GivenExceptionMatches(type, types); }
 
-static bool stops_when_printed() {
+bool stops_when_printed() {
   return gSelf.exception_mode == kStopWhenPrinted || gSelf.exception_mode == kStopWhenPrinted2;
 }
 

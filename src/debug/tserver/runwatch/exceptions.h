@@ -42,6 +42,7 @@ bool __tracer_add_exc_filter(tExcFilters* filters, tFileOpsData* file_ops, const
 void __tracer_del_exc_filter(tExcFilters* filters, const char* file, PyObject* line);
 bool __tracer_exc_filtered(tExcFilters* filters, tFileOpsData* file_ops, const char* file, PyObject* line);
 
+bool stops_when_printed();  // by exception_mode
 bool stop_at_exception_no_filters(tThreadData* thread, PyFrameObject* frame, PyObject* type);
 bool frame_handles_exception(tThreadData* thread, PyFrameObject* frame);
 bool exception_may_leave_unreported(tThreadData* thread, PyFrameObject* frame, PyObject* type);

@@ -53,6 +53,8 @@ void __call_import_cb(PyObject* module) {
 
 static void process_imported_module(PyObject* module) {
   PyThreadState* tstate = py.PyThreadState_Get();
+  if (gSelf.import_cb == py.Py_None && gSelf.mutex_thread_id == kNobody)
+    return __tracer_xfer_module_bps(&gSelf.breakpoints, module);  // most imports find a module that is known
   tThreadData* thread = find_current_thread_data(&gSelf.threads);
   if (!thread) return;
   ThreadInUse in_use(thread);
