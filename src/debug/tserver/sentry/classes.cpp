@@ -89,8 +89,7 @@ bool Bind(State& s, const FunctionObject& function, PyObject* const* args, Py_ss
   for (int i = 0; p[i].kind != kEnd; ++i) {
     if (p[i].kind == kWord || p[i].kind == kTruth) continue;
     if (Expected expected = Test(s, p[i].kind, values[i].o); !expected.matches) {
-      py.PyErr_Format(py.PyExc_TypeError, "expected %s, got %.200R", expected.name, TypeOf(values[i].o));
-      return false;
+      return RaiseExpected(expected.name, values[i].o);
     }
   }
   return true;
@@ -250,6 +249,11 @@ Failure RefuseFinal(const char* name, PyObject* owner) {
   return {};
 }
 
+Failure RaiseExpected(const char* type, PyObject* got) {
+  py.PyErr_Format(py.PyExc_TypeError, "expected %s, got %.200R", type, TypeOf(got ? got : py.Py_None));
+  return {};
+}
+
 PyObject* TypeOfId(State& s, ClassId id) { return s.class_types[id]; }
 
 bool CreateFunctionType(State& s) {
@@ -299,6 +303,7 @@ void ClearFields(PyObject* owner, void* base, std::span<const Field> fields, boo
 
 int classes::Init(PyObject* self, PyObject* args, PyObject* kwargs) {
   Owned init = Get(self, "__init__");
+  if (!kKeywordsReachConstructors) kwargs = nullptr;
   return Owned(init ? py.PyObject_Call(init, args, kwargs) : nullptr) ? 0 : -1;
 }
 

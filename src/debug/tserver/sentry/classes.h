@@ -102,6 +102,7 @@ struct Field {
   int (*write)(PyObject* self, PyObject* value, void* closure) = nullptr;  // when not by the rules of the kind
 };
 Failure RefuseFinal(const char* name, PyObject* owner);
+Failure RaiseExpected(const char* type, PyObject* got);
 
 // --- classes
 

@@ -209,7 +209,10 @@ constexpr Class kClass{
 
 }  // namespace
 
-bool CreatePerCodeObjectClass(State& s) { return CreateClass<kClass>(s, kPerCodeObject); }
+bool CreatePerCodeObjectClass(State& s) {
+  return CreateClass<kClass>(s, kPerCodeObject) &&
+         (!EVENTSENTRYGEN || Set(s.class_types[kPerCodeObject], "_fCodeObjectExtraIndex", Int(s._gCodeExtraIndex)));
+}
 
 Owned FindPerCodeObject(State& s, PyObject* code) {
   if (s._gCodeExtraIndex != -1) {
@@ -222,10 +225,7 @@ Owned FindPerCodeObject(State& s, PyObject* code) {
     if (found && (TypeOf(found) == s.class_types[kPerCodeObject] || IsInstance(found, s.class_types[kPerCodeObject])))
         [[likely]]
       return Owned(NewRef(found));
-    if (found) {
-      py.PyErr_Format(py.PyExc_TypeError, "expected CPerCodeObject | None, got %.200R", TypeOf(found));
-      return {};
-    }
+    if (found) return RaiseExpected("CPerCodeObject | None", found);
     if (kEmptySlotMeansUnknown) return Owned(NewNone());
   }
   Operation operation(s, "Exception in CPerCodeObject_GetExistingPerCodeObject_direct()\n");

@@ -40,6 +40,7 @@ constexpr bool kErrnoIsKept                           = Either(true,        fals
 constexpr bool kKeywordsArePassedOn                   = Either(true,        false);
 
 // --- Python's view of classes
+constexpr bool kKeywordsReachConstructors             = Either(false,       true);
 constexpr bool kClassesAreCollected                   = Either(false,       true);  // and take weak references
 constexpr bool kClassesHaveFinalAttributes            = Either(false,       true);  // by a metaclass for each
 constexpr const char* kNoDoc                          = Either<const char*>(nullptr, "");

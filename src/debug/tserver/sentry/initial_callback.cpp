@@ -48,7 +48,7 @@ Owned PerCodeObjectOfEvent(State& s, PyObject* code) {
 
 Owned PerThreadOfEvent(State& s) {  // None for a thread whose state is being torn down
   Owned thread = SlotGet(s);
-  if (thread && FindThreadName(s, thread)) [[likely]]
+  if (thread && (Body<CPerThread>(thread).fThreadName != py.Py_None || FindThreadName(s, thread))) [[likely]]
     return thread;
   Operation operation(s, "CInitialCallback_GetPerThreadCalledFromCallback() failed\n");
   if (thread) return {};
@@ -77,6 +77,15 @@ bool SuspendIfNeeded(State& s, PyObject* per_thread) {
          log(Either("released fSuspendLock: thread_id=%S\n", "fSuspendLock released: thread_id=%S)\n"));
 }
 
+// Whether a breakpoint is at the line, once breakpoints are known to be kept for the code. -1 with an exception.
+[[gnu::always_inline]] inline int HasBreakpoint(PyObject* per_code, PyObject* line) {
+  auto& code = Body<CPerCodeObject>(per_code);
+  // Under a global lock nobody can take the set away while its size is read.
+  if (py.pyobject_offsets.mutex < 0 && code.fEnabledBpLinenos && py.PySet_Size(code.fEnabledBpLinenos) == 0) return 0;
+  Owned lines = Read(per_code, code.fEnabledBpLinenos);
+  return lines ? py.PySet_Contains(lines, line) : Missing();
+}
+
 // 1: the server need not hear of the event; 0: it does.
 int SkipSecondCallback(State& s, const CInitialCallback& self, PyObject* per_code, PyObject* per_thread,
                        PyObject* line) {
@@ -90,23 +99,22 @@ int SkipSecondCallback(State& s, const CInitialCallback& self, PyObject* per_cod
     LOG_EVENT("early return of False\n", nullptr);
     return 0;
   }
-  int stepping = IsTrue(Read(per_thread, thread.fSteppingEventsNeeded));
-  if (stepping) {
+  if (thread.fSteppingEventsNeeded != py.Py_False) {
+    int stepping = IsTrue(Read(per_thread, thread.fSteppingEventsNeeded));
     if (stepping > 0) LOG_EVENT("per_thread_body->fSteppingEventsNeeded is True, returning False\n", nullptr);
-    return stepping > 0 ? 0 : -1;
+    if (stepping) return stepping > 0 ? 0 : -1;
   }
   if (code.fSteppingEventsNeededCount) {
     LOG_EVENT("per_code_object.fSteppingEventsNeededCount != 0, returning False\n", nullptr);
     return 0;
   }
-  Owned lines = Read(per_code, code.fEnabledBpLinenos);
-  if (!lines) return Missing();
-  if (IsNone(lines)) {
+  if (!code.fEnabledBpLinenos) return Missing();
+  if (IsNone(code.fEnabledBpLinenos)) {
     LOG_EVENT("per_code_object.fEnabledBpLinenos is None, returning False\n", nullptr);
     return 0;
   }
   if (event == s.kPyLineEventId && !IsNone(line)) {
-    int member = py.PySet_Contains(lines, line);
+    int member = HasBreakpoint(per_code, line);
     if (member > 0) return 0;
     if (member < 0) {
       if (kFailuresAreLogged) LogFailure(s, "Exception in CInitialCallback.SkipSecondCallback():\n");
@@ -127,22 +135,17 @@ int SkipSecondCallback(State& s, const CInitialCallback& self, PyObject* per_cod
                                               PyObject* line) {
   auto& code = Body<CPerCodeObject>(per_code);
   if (self._fEventId != s.kPyLineEventId || self.fAnySuspendThread || self.fSteppingEventsNeededEveryThread ||
-      code.fSteppingEventsNeededCount || IsNone(line))
+      code.fSteppingEventsNeededCount || IsNone(line) || code.fEnabledBpLinenos == py.Py_None)
     return 0;
-  // Under a global lock nobody can take the set away while its size is read.
-  if (py.pyobject_offsets.mutex < 0 && code.fEnabledBpLinenos && !IsNone(code.fEnabledBpLinenos) &&
-      py.PySet_Size(code.fEnabledBpLinenos) == 0)
-    return 1;
-  Owned lines = Read(per_code, code.fEnabledBpLinenos);
-  if (!lines) return Missing();
-  if (IsNone(lines)) return 0;
-  int member = py.PySet_Contains(lines, line);
+  int member = HasBreakpoint(per_code, line);
   return member < 0 ? -1 : !member;
 }
 
-Answer Decide(State& s, PyObject* callback, PyObject* code_object, PyObject* line, KeptErrno& kept_errno) {
+// `known` is the code object's state if it has been looked at already.
+Answer Decide(State& s, PyObject* callback, PyObject* code_object, PyObject* known, PyObject* line,
+              KeptErrno& kept_errno) {
   auto& self = Body<CInitialCallback>(callback);
-  Owned per_code = PerCodeObjectOfEvent(s, code_object);
+  Owned per_code = known ? Owned(NewRef(known)) : PerCodeObjectOfEvent(s, code_object);
   if (!per_code) return Answer::kFailed;
   if (Body<CPerCodeObject>(per_code).fIsInternal) {
     bool disable = self._fCanReturnDisable;
@@ -161,11 +164,12 @@ Answer Decide(State& s, PyObject* callback, PyObject* code_object, PyObject* lin
     LOG_EVENT("CInitialCallback_Callback_CheckDebugPolicy(): per_thread is None\n", nullptr);
     return Answer::kNothing;
   }
-  if (kEventsAskForPolicy && !GetDebugPolicy(s, per_thread)) {
+  auto& thread = Body<CPerThread>(per_thread);
+  if (kEventsAskForPolicy && thread.fDebugPolicy == -1 && !GetDebugPolicy(s, per_thread)) {
     LogFailure(s, "CInitialCallback_Callback_CheckDebugPolicy() failed\n");
     return Answer::kFailed;
   }
-  if (Body<CPerThread>(per_thread).fDebugPolicy == 0) {
+  if (thread.fDebugPolicy == 0) {
     bool logged = LOG_EVENT("CInitialCallback_Callback_CheckDebugPolicy(): debug_policy is 0\n",
                             "  debug policy 0 returning None\n");
     LOG_EVENT("Initial callback -- return after debug policy check: %R\n", nullptr, py.Py_None);
@@ -214,13 +218,12 @@ PyObject* FailedEvent(State& s) {
   return NewNone();
 }
 
-[[gnu::noinline]] PyObject* AnswerEvent(State& s, PyObject* callback, PyObject* const* args, size_t count,
-                                        PyObject* names) {
-  if (!IsInstance(callback, s.class_types[kInitialCallback]))
-    return Raise(py.PyExc_TypeError, "expected CInitialCallback");
+[[gnu::noinline]] PyObject* AnswerEvent(State& s, PyObject* callback, PyObject* known, PyObject* const* args,
+                                        size_t count, PyObject* names) {
+  if (!IsInstance(callback, s.class_types[kInitialCallback])) return RaiseExpected("CInitialCallback", callback);
   auto& self = Body<CInitialCallback>(callback);
   if (!count) {
-    py._PyErr_BadInternalCall(__FILE__, __LINE__);
+    py._PyErr_BadInternalCall("initial_callback.cpp", __LINE__);
     return FailedEvent(s);
   }
   if (kOtherThanCodeIsDisabled && !IsInstance(args[0], py.PyCode_Type_ptr)) {
@@ -231,7 +234,7 @@ PyObject* FailedEvent(State& s) {
 
   KeptErrno kept_errno;
   PyObject* line = self._fEventId == s.kPyLineEventId && count > 1 ? args[1] : py.Py_None;
-  switch (Decide(s, callback, args[0], line, kept_errno)) {
+  switch (Decide(s, callback, args[0], known, line, kept_errno)) {
     case Answer::kFailed:
       return FailedEvent(s);
     case Answer::kNothing:
@@ -255,18 +258,20 @@ PyObject* Callback(PyObject* function, PyObject* const* args, size_t nargsf, PyO
   State& s = *bound.state;
   size_t count = nargsf & ~kArgumentsOffset;
   if (py.cached_pid != s._gThisProcessPid) return NewNone();  // a forked child, or the module is gone
-  if (!bound.self)
-    return count ? AnswerEvent(s, args[0], args + 1, count - 1, names) : AnswerEvent(s, nullptr, args, 0, names);
-
-  // Nearly every event ends here: a line of known code, and no breakpoint.
-  if (count == 2 && !EventsAreLogged(s) && TypeOf(bound.self) == s.class_types[kInitialCallback]) {
-    PyObject* per_code = PeekPerCodeObject(s, args[0]);
+  if (!bound.self) {                                          // called as a function of the class
+    if (!count) return AnswerEvent(s, nullptr, nullptr, args, 0, names);
+    return AnswerEvent(s, args[0], nullptr, args + 1, count - 1, names);
+  }
+  PyObject* per_code = nullptr;
+  if (count > 1 && !EventsAreLogged(s) && TypeOf(bound.self) == s.class_types[kInitialCallback]) {
+    per_code = PeekPerCodeObject(s, args[0]);
     if (per_code && !Body<CPerCodeObject>(per_code).fIsInternal) {
-      int quiet = IsQuietLine(s, Body<CInitialCallback>(bound.self), per_code, args[1]);
-      if (quiet) return quiet > 0 ? NewNone() : FailedEvent(s);
+      // Nearly every event ends here: a line of known code, and no breakpoint.
+      if (int quiet = IsQuietLine(s, Body<CInitialCallback>(bound.self), per_code, args[1]))
+        return quiet > 0 ? NewNone() : FailedEvent(s);
     }
   }
-  return AnswerEvent(s, bound.self, args, count, names);
+  return AnswerEvent(s, bound.self, per_code, args, count, names);
 }
 
 PyObject* Init(State& s, const Value* a) {
@@ -311,7 +316,7 @@ constexpr Function kFunctions[] = {
      [](State& s, const Value* a) {
        KeptErrno kept_errno;
        if (py.cached_pid != s._gThisProcessPid) return NewNone();
-       switch (Decide(s, a[0].o, a[1].o, a[2].o, kept_errno)) {
+       switch (Decide(s, a[0].o, a[1].o, nullptr, a[2].o, kept_errno)) {
          case Answer::kFailed:
            return static_cast<PyObject*>(nullptr);
          case Answer::kNothing:
