@@ -76,7 +76,9 @@ void SlotDetach(State& s, CPerThread& thread) {
   ThreadRecord* record = thread._fPyTssDataPtr;
   if (!record) return;
   if (record == Slot(s)) return DropSlot(s);
-  Unlink(record);  // the thread that has it in its slot frees it
+  Unlink(record);
+  // The thread that has it in its slot frees it. A child that was just forked has no other threads.
+  if (py.cached_pid != s._gThisProcessPid) free(record);
 }
 
 void SlotMarkEnding(State& s) {
