@@ -101,7 +101,8 @@ PyObject* EnterFunction(PyObject* self, PyObject* const* args, size_t nargsf, Py
   auto& object = Body<FunctionObject>(self);
   const Function& function = *object.function;
   State& s = *object.state;
-  Value values[kMaxParameters];
+  if (!s._gThisProcessPid) return NewNone();  // the module has been cleared; its last objects may still be used
+  Value values[kMaxParameters] = {};
   FailureKind failure = kArgumentErrors;
   if (Bind(s, object, args, Py_ssize_t(nargsf & ~kArgumentsOffset), names, values)) {
     if (PyObject* result = function.call(s, values)) return result;
@@ -151,9 +152,9 @@ void* Address(void* base, const Field& field) { return static_cast<char*>(base) 
 
 bool HoldsObject(const Field& field) { return field.kind != kInteger && field.kind != kFlag; }
 
-// Whether an object is one that the field takes: eventsentry keeps its flags as the interpreter keeps those of C.
+// Whether an object is one that the field takes, by the interpreter's rules for the fields of C.
 bool Takes(const Field& field, PyObject* value) {
-  if (EVENTSENTRYGEN || field.kind == kObject) return true;
+  if (!kFieldTypesAreTested || field.kind == kObject) return true;
   if (!value) return TypeError("can't delete numeric/char attribute");
   if (field.kind == kBoolObject && !IsInstance(value, py.PyBool_Type_ptr))
     return TypeError("attribute value type must be bool");
@@ -359,10 +360,9 @@ bool classes::Create(State& s, ClassId id, const Class& c, PyGetSetDef* getset, 
   return ResetClass(s, id);
 }
 
-// The server may have deleted it. eventsentry makes it anew.
 Owned ClassAttribute(State& s, ClassId id, const char* name) {
   Owned value = Get(s.class_types[id], name);
-  if (value || EVENTSENTRYGEN || !s.class_types[id] || !Pending(py.PyExc_AttributeError)) return value;
+  if (value || !kDeletedRegistriesAreMadeAnew || !s.class_types[id] || !Pending(py.PyExc_AttributeError)) return value;
   py.PyErr_Clear();
   for (const char* registry : s.classes[id]->registries) {
     if (!strcmp(name, registry)) value = Owned(py.PyDict_New());

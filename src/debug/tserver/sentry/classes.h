@@ -85,14 +85,10 @@ Owned MakeFunction(State& s, const Function& function, PyObject* self = nullptr)
 
 // --- fields
 
-enum FieldKind : uint8_t {
-  kObject,
-  kInteger,
-  kFlag,
-  kBoolObject,
-  kIntegerObject
-};                                                                     // the last two: tested, kept as objects
-enum FieldAccess : uint8_t { kWritable, kReadOnly, kFinal, kHidden };  // kFinal: written once
+// The last two are objects of which only some are taken.
+enum FieldKind : uint8_t { kObject, kInteger, kFlag, kBoolObject, kIntegerObject };
+// Final fields are written once.
+enum FieldAccess : uint8_t { kWritable, kReadOnly, kFinal, kHidden };
 
 struct Field {
   const char* name;
@@ -106,6 +102,8 @@ Failure RaiseExpected(const char* type, PyObject* got);
 
 // --- classes
 
+using Names = std::span<const char* const>;
+
 struct Class {
   const char* type_name;
   const char* metaclass_name;
@@ -115,8 +113,8 @@ struct Class {
   std::span<const Field> fields;
   std::span<const Function> functions;
   // Attributes of the class that the debug server may replace at any time: dicts, and callables or None.
-  std::span<const char*const> registries = {}, callbacks = {};
-  bool subclassable = !EVENTSENTRYGEN;
+  Names registries = {}, callbacks = {};
+  bool subclassable = kClassesAreSubclassable;
 };
 #define CLASS_NAMES(name) MODULE_NAME "." name, MODULE_NAME "." name "_class", name, "Exception in " name "_ClsInit\n"
 
@@ -211,6 +209,6 @@ PyObject* StoreOnModuleClass(State& s, const Value* a) {
   return Set(TypeOfId(s, kId), kName.text, a[1].o) ? NewNone() : nullptr;
 }
 
-inline PyObject* ResultOfInit() { return EVENTSENTRYGEN ? Int(0).release() : NewNone(); }
+inline PyObject* ResultOfInit() { return kInitGivesZero ? Int(0).release() : NewNone(); }
 
 State* StateOf(PyObject* module);

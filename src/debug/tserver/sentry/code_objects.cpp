@@ -5,7 +5,7 @@
 namespace {
 
 bool CheckIsCode(PyObject* o) {
-  if (EVENTSENTRYGEN || IsInstance(o, py.PyCode_Type_ptr)) return true;  // the other module's steps fail by themselves
+  if (!kCodeIsTestedAtOnce || IsInstance(o, py.PyCode_Type_ptr)) return true;
   return Raise(py.PyExc_TypeError, "code_object must be a PyCodeObject");
 }
 
@@ -211,7 +211,7 @@ constexpr Class kClass{
 
 bool CreatePerCodeObjectClass(State& s) {
   return CreateClass<kClass>(s, kPerCodeObject) &&
-         (!EVENTSENTRYGEN || Set(s.class_types[kPerCodeObject], "_fCodeObjectExtraIndex", Int(s._gCodeExtraIndex)));
+         (!kInternalsAreShown || Set(s.class_types[kPerCodeObject], "_fCodeObjectExtraIndex", Int(s._gCodeExtraIndex)));
 }
 
 Owned FindPerCodeObject(State& s, PyObject* code) {

@@ -30,6 +30,8 @@ constexpr bool kFailuresAreLogged                     = Either(true,        fals
 // An event's failure is reported to the debug server, or raised in the program.
 constexpr bool kCallbackNeverRaises                   = Either(true,        false);
 constexpr bool kArgumentTypesAreTested                = Either(false,       true);
+constexpr bool kFieldTypesAreTested                   = Either(true,        false);  // of flags and numbers
+constexpr bool kDeletedRegistriesAreMadeAnew          = Either(true,        false);
 
 // --- events
 // The first argument of an event may be something else than code, which is then switched off.
@@ -40,7 +42,12 @@ constexpr bool kErrnoIsKept                           = Either(true,        fals
 constexpr bool kKeywordsArePassedOn                   = Either(true,        false);
 
 // --- Python's view of classes
+constexpr bool kInternalsAreShown                     = Either(false,       true);  // functions under #if, too
+constexpr bool kModuleIsShown                         = Either(true,        false);  // as attribute of some objects
 constexpr bool kKeywordsReachConstructors             = Either(false,       true);
+constexpr bool kInitGivesZero                         = Either(false,       true);
+constexpr bool kFindThreadNameGivesZero               = Either(true,        false);
+constexpr bool kClassesAreSubclassable                = Either(true,        false);
 constexpr bool kClassesAreCollected                   = Either(false,       true);  // and take weak references
 constexpr bool kClassesHaveFinalAttributes            = Either(false,       true);  // by a metaclass for each
 constexpr const char* kNoDoc                          = Either<const char*>(nullptr, "");
@@ -50,9 +57,12 @@ constexpr const char* kPerFileDict                    = Either("_fPerFilesDict",
 constexpr const char* kFrozenPrefix                   = Either("<frozen",   "<frozen ");
 constexpr bool kCodeOfFrameIsSearched                 = Either(false,       true);  // up to 100 frames further out
 constexpr bool kIsInternalFrameMakesState             = Either(true,        false);
+constexpr bool kCodeIsTestedAtOnce                    = Either(true,        false);  // else the first use of it fails
+constexpr bool kFrameCountsHave32Bits                 = Either(true,        false);
 constexpr bool kEmptySlotMeansUnknown                 = Either(false,       true);  // else the registry is asked, too
 constexpr bool kOptimizedNamesArePruned               = Either(false,       true);  // ".pyo"
 constexpr int  kLongestNameNotPruned                  = Either(4,           0);     // ".pyc" itself stays as it is
 
 // --- threads
+constexpr bool kThreadFlagsAreNumbers                 = Either(true,        false);
 constexpr bool kOwnIdIsLookedUpInSlot                 = Either(true,        false);  // else only None is

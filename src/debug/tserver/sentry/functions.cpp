@@ -33,9 +33,9 @@ PyObject* AnswerIsInternalFrame(State& s, const Value* a) {
 
 PyObject* NonInternalFrame(State& s, const Value* a) {
   int64_t count = IsNone(a[0].o) ? 0 : py.PyLong_AsLongLong(a[0].o);
-  if (!EVENTSENTRYGEN) count = int32_t(count);
+  if (kFrameCountsHave32Bits) count = int32_t(count);
   if (count == -1 && py.PyErr_Occurred()) {
-    if (!EVENTSENTRYGEN || !Pending(py.PyExc_OverflowError)) return nullptr;
+    if (kFrameCountsHave32Bits || !Pending(py.PyExc_OverflowError)) return nullptr;
     py.PyErr_Clear();
     count = py.PyObject_RichCompareBool(a[0].o, Int(0), Py_GT) ? INT64_MAX : 0;
   }
@@ -104,9 +104,7 @@ constexpr Function kFunctions[] = {
      kPlain,
      {{"pathname", kStr}, {"checksum", kStrOrNone, kNone}}},
     {"register_canonical_pathname",
-     [](State& s, const Value* a) {
-       return RegisterCanonicalPathname(s, a[0].o, a[1].o, EVENTSENTRYGEN ? a[2].o : nullptr).release();
-     },
+     [](State& s, const Value* a) { return RegisterCanonicalPathname(s, a[0].o, a[1].o, a[2].o).release(); },
      kPlain,
      {{"pathname", kStr}, {"checksum", kStrOrNone, kNone}, {"kind", Either(kEnd, kIntOrNone), kNone}}},
     {"get_canonical_pathname",

@@ -280,8 +280,8 @@ PyObject* Init(State& s, const Value* a) {
   Py_ssize_t can_return_disable = event_id == -1 && py.PyErr_Occurred() ? -1 : py.PyLong_AsSsize_t(a[3].o);
   if (can_return_disable == -1 && py.PyErr_Occurred()) return nullptr;
   self._fEventId = event_id;
-  if (EVENTSENTRYGEN && self._fSecondCallback) return RefuseFinal("_fSecondCallback", a[0].o);
-  if (!EVENTSENTRYGEN) Write(a[0].o, self._mod, s.module);
+  if (kClassesHaveFinalAttributes && self._fSecondCallback) return RefuseFinal("_fSecondCallback", a[0].o);
+  if (kModuleIsShown) Write(a[0].o, self._mod, s.module);
   Write(a[0].o, self._fSecondCallback, a[2].o);
   self._fCanReturnDisable = can_return_disable;
   self.fAnySuspendThread = self.fSteppingEventsNeededEveryThread = 0;
@@ -362,5 +362,5 @@ constexpr Class kClass{CLASS_NAMES("CInitialCallback"), sizeof(CInitialCallback)
 
 bool CreateInitialCallbackClass(State& s) {
   return CreateClass<kClass>(s, kInitialCallback) &&
-         (!EVENTSENTRYGEN || Set(s.class_types[kInitialCallback], "_kOffsetForGetFrameInGetPerCodeObject", Int(0)));
+         (!kInternalsAreShown || Set(s.class_types[kInitialCallback], "_kOffsetForGetFrameInGetPerCodeObject", Int(0)));
 }

@@ -26,7 +26,7 @@ bool ReadEventIds(State& s, PyObject* monitoring) {
 bool CreateSlots(State& s) {
   // A code object drops what is in its slot as it goes; the rest is done by the weak reference of its state object.
   s._gCodeExtraIndex = py._PyEval_RequestCodeExtraIndex(reinterpret_cast<freefunc>(py.Py_DecRef));
-  if (s._gCodeExtraIndex == -1 && (py.PyErr_Occurred() || !EVENTSENTRYGEN)) return Missing();
+  if (s._gCodeExtraIndex == -1 && py.PyErr_Occurred()) return false;
   s._gPerThreadTssKey = py.PyThread_tss_alloc();
   if (!s._gPerThreadTssKey || py.PyThread_tss_create(s._gPerThreadTssKey) != 0) {
     if (!py.PyErr_Occurred()) py.PyErr_NoMemory();

@@ -154,8 +154,8 @@ inline bool EventsAreLogged(State& s) {
 #endif
 }
 bool IsLogged(State& s, int64_t domains);
-bool Log(State& s, int64_t domains, const char* format,
-         ...);                                // the interpreter's formats; null: no line in this module
+// By the interpreter's formats. Null: this module has no line there.
+bool Log(State& s, int64_t domains, const char* format, ...);
 void LogFailure(State& s, const char* line);  // with the pending exception, which stays pending
 bool AddToThreadStateTracing(State& s, int64_t count);
 bool SetLogFile(State& s, PyObject* file, Value fileno, Value win32_handle);

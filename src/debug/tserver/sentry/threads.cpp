@@ -22,7 +22,7 @@ PyObject* Init(State& s, const Value* a) {
   auto& o = Body<CPerThread>(self);
   Owned id = Int(a[1].n), lock = CreateThreadingLock(s), code_objects(py.PySet_New(nullptr));
   if (!id || !lock || !code_objects) return nullptr;
-  if (!EVENTSENTRYGEN) Write(self, o.mod, s.module);
+  if (kModuleIsShown) Write(self, o.mod, s.module);
   SetThreadDefaults(self);
   Write(self, o.fThreadId, id);
   Write(self, o.fSuspendLock, lock);
@@ -136,7 +136,7 @@ constexpr Function kFunctions[] = {
     {"CPerThread_FindThreadName",
      [](State& s, const Value* a) {
        if (!FindThreadName(s, a[0].o)) return static_cast<PyObject*>(nullptr);
-       return EVENTSENTRYGEN ? NewNone() : Int(0).release();
+       return kFindThreadNameGivesZero ? Int(0).release() : NewNone();
      },
      kMethod,
      {kSelf},
@@ -181,7 +181,7 @@ void SetThreadDefaults(PyObject* self) {
   for (PyObject** field : {&o.fOuterMostFrame, &o.fStopFrame, &o.fDontStopLinenoRange, &o.fReturnFrame, &o.fThreadName})
     Write(self, *field, py.Py_None);
   for (PyObject** field : {&o.fSteppingEventsNeeded, &o.fStopAtNextLine}) Write(self, *field, py.Py_False);
-  Owned no = EVENTSENTRYGEN ? Owned(NewRef(py.Py_False)) : Int(0);
+  Owned no = kThreadFlagsAreNumbers ? Int(0) : Owned(NewRef(py.Py_False));
   for (PyObject** field : {&o.fCheckSuspendLock, &o.fExitingWithException}) Write(self, *field, no);
   o.fDebugPolicy = -1;
 }
