@@ -110,6 +110,7 @@ def test_parts_of_a_line(text, read, expected):
     ("class C(a, b): c", lambda n: n.GetBaseClassList(), [(None, "a", None, None), (None, "b", None, None)]),
     ("def f(a, (b, (c, d)), e=1): g", parameters, [("a", None, None, None), [("b", None, None, None), [("c", None, None, None), ("d", None, None, None)]],
                                                    ("e", "1", None, None)]),
+    ("def f((a, b)=(1, 2), c): d", parameters, [[("a", None, None, None), ("b", None, None, None)], ("c", None, None, None)]),
 ])
 def test_parts_of_a_line_of_python_2(text, read, expected):
     assert src(read(parse(text, PY2))) == expected
@@ -175,6 +176,45 @@ def test_python_overrides_are_used_and_checked():
     parameter.texts = 1, 2
     with pytest.raises(TypeError, match="Expected str, got int"):
         parameter.GetName()
+
+
+def test_python_code_within_an_operation_does_no_harm():
+    class Text:
+        def __eq__(self, other):
+            syntaxlens.FinishedWithNode(tree)
+            return False
+
+    class List(syntaxlens.CTestListStarExpr):
+        def __init__(self, cls_info):
+            super().__init__(cls_info)
+            with pytest.raises(RuntimeError):
+                own.ParseTokenListToNode(["c"], False)
+
+    tree = parse("a = b = c")
+    assert not tree._DoesChildTextMatch(Text())
+    syntaxlens.List = List  # the parser looks for node classes in the module
+    try:
+        own = syntaxlens.CPGenAnalyzerImpl((3, 14, 0))
+        assert src(own.ParseTokenListToNode(["a", ",", "b"], False)) == "a , b"
+    finally:
+        del syntaxlens.List
+        syntaxlens.CPGenAnalyzerImpl((3, 14, 0))  # enters the native classes again
+
+
+@pytest.mark.parametrize("index, term, element, after_equal", [
+    (2 ** 62, None, ValueError, ValueError),
+    (-2 ** 62, IndexError, IndexError, IndexError),
+])
+def test_indexes_too_large_to_double(index, term, element, after_equal):
+    def outcome(call):
+        try:
+            return call(index)
+        except Exception as error:
+            return type(error)
+
+    assert outcome(parse("a + b").GetTerm) == term
+    assert outcome(parse("a, b").GetSubExpr) == element
+    assert outcome(parse("a = b").GetPostEqualsTestExpr) == after_equal
 
 
 def text_of(text, include="bsa", **options):

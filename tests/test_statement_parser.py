@@ -175,6 +175,17 @@ def test_python_2(python2):
     })
 
 
+def test_two_statements_leave_no_empty_place_in_a_tree(python3):
+    def parse_tokens(text):
+        toks = text.split(" ")
+        line = stmtspan.CreateLogical(0, 1, 1, toks, [1] * len(toks), [(0, i) for i in range(len(toks))], False, False, False, text)
+        return python3.ParseToNode(line, False)
+
+    assert show(parse_tokens("case a : b \n c")) == "CaseStmt(case a :)"
+    with pytest.raises(grammarforge.ParseError):
+        parse_tokens("def f [ T ] ( ) : pass \n a")
+
+
 def test_type_parameters_of_unfinished_lines(python3):
     for text, parameters in {
         "class C[T: int, U = str]:": ["T : int", "U = str"],

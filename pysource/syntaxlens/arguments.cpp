@@ -78,8 +78,8 @@ ArgInfoList GetDefiningArgInfoList(CNode* node) {
   ArgInfo current;
   bool default_follows = false, annotation_follows = false;
   auto finish = [&] {
-    if (!current.name && !current.prefix) return;
-    args.push_back(std::exchange(current, {}));
+    if (current.name || current.prefix) args.push_back(std::move(current));
+    current = {};  // also the default of a parameter in parentheses
   };
   for (const py::Ref<CNode>& child : node->fChildren) {
     const py::Own<py::Str>& text = child->fText;

@@ -14,7 +14,7 @@ struct ArgInfo {
 using ArgInfoList = std::vector<ArgInfo>;
 
 // What Python code gets for one.
-class CArgInfo final : public py::Instance {
+class CArgInfo : public py::Instance {
  public:
   py::Ref<CNode> name, value;
   py::Own<py::Str> prefix;

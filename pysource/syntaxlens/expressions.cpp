@@ -93,19 +93,22 @@ PyObject* py::Convert<std::optional<NodePairList>>::To(const std::optional<NodeP
 
 // ---- operators
 
+// The place of element i in a chain or list, whose odd places hold the signs between. Too large an i stays too large.
+static Py_ssize_t PlaceOf(Py_ssize_t i) { return 2 * std::clamp(i, PY_SSIZE_T_MIN / 4, PY_SSIZE_T_MAX / 4); }
+
 Py_ssize_t COperatorExpression::GetTermCount() {
   Py_ssize_t count = _GetChildCount();
   return count < 2 ? 0 : count == 2 ? 1 : count / 2 + 1;
 }
 
 py::Ref<CNode> COperatorExpression::GetTerm(Py_ssize_t term_index) {
-  return GetTermCount() == 1 ? At(1) : GetChild(2 * term_index);
+  return GetTermCount() == 1 ? At(1) : GetChild(PlaceOf(term_index));
 }
 
 py::Own<py::Str> COperatorExpression::GetOperatorStr(Py_ssize_t operator_i) {
   bool prefix = GetTermCount() == 1;
   if (prefix && operator_i != 0) return {};
-  Py_ssize_t i = prefix ? 0 : 2 * operator_i + 1;
+  Py_ssize_t i = prefix ? 0 : PlaceOf(operator_i) + 1;
   if (i < 0 || i >= Length()) return {};
   CNode& op = *fChildren[i];
   if (op.fText) return op.fText;
@@ -135,7 +138,8 @@ static py::Object BeginRepr(const CNode& node) {
 }
 
 py::Object CAtomWithTrailers::Repr() {
-  py::Object atom = GetAtom(), trailers = py::ToPython(GetTrailers());
+  py::Object atom = GetAtom(), trailers = py::CallMethod(self(), py::Name<"GetTrailers">());
+  py::Convert<py::List>::From(trailers.get(), nullptr);  // shown as it is, whatever a subclass puts into it
   return py::Object::Take(
       PyUnicode_FromFormat("%U atom = %R trailers = %R>", BeginRepr(*this).get(), atom.OrNone(), trailers.get()));
 }
@@ -202,10 +206,11 @@ Py_ssize_t CTestListStarExpr::GetSubExprCount() { return IsGenExpr() ? 0 : (GetC
 
 py::Ref<CExpression> CTestListStarExpr::GetSubExpr(Py_ssize_t i) {
   if (IsGenExpr()) return {};
-  if (2 * i >= Length()) py::Raise(PyExc_ValueError, "Not enough expressions in list");
-  auto* element = As<CExpression>(At(2 * i));
+  Py_ssize_t place = PlaceOf(i);
+  if (place >= Length()) py::Raise(PyExc_ValueError, "Not enough expressions in list");
+  auto* element = As<CExpression>(At(place));
   if (!element)
-    py::Raise(PyExc_ValueError, "Elenment %zd of %R needs to be a CExpression; fChildren = %R", 2 * i, self(),
+    py::Raise(PyExc_ValueError, "Elenment %zd of %R needs to be a CExpression; fChildren = %R", place, self(),
               py::ToPython(fChildren).get());
   return py::Ref<CExpression>(element);
 }
@@ -216,7 +221,7 @@ Py_ssize_t CListmakerNode::GetSubExprCount() {
 
 py::Ref<CExpression> CListmakerNode::GetSubExpr(Py_ssize_t i) {
   if (Is<CCompForNode>(At(1).native())) return {};
-  return py::Ref<CExpression>(Expect<CExpression>(GetChild(2 * i).native()));
+  return py::Ref<CExpression>(Expect<CExpression>(GetChild(PlaceOf(i)).native()));
 }
 
 bool CCompForNode::IsAsync() { return TextIs(GetChildText(0), "async"); }

@@ -54,7 +54,7 @@ py::Ref<CNode> CMatchCaseStatementParser::ParseCaseStmt(const TokenRun& line) {
 py::Ref<CNode> CMatchCaseStatementParser::ParseHeader(const TokenRun& line,
                                                       py::Ref<CNode> (CMatchCaseStatementParser::*parse)()) {
   if (line.begin > 0 || !line.positions || line.positions == Py_None) return {};  // a part of a line
-  py::Assert(!_fToks && !_fPositions);
+  if (_fToks || _fPositions) py::Raise(PyExc_AssertionError);  // by Python code that runs within a parse
   struct Reset {
     CMatchCaseStatementParser& parser;
     ~Reset() {
@@ -106,7 +106,8 @@ py::Ref<CNode> CMatchCaseStatementParser::_ParseCaseStmtImpl() {
   if (guard >= 0)
     if (auto statement = ParseInLine(guard, colon + 1)) children.push_back(std::move(statement));
   children.push_back(_TokNode(colon));
-  if (colon + 1 < count) children.push_back(ParseInLine(colon + 1, count));
+  if (colon + 1 < count)
+    if (auto body = ParseInLine(colon + 1, count)) children.push_back(std::move(body));
   auto node = py::New<CCaseStmt>();
   node->fChildren = std::move(children);
   return node;

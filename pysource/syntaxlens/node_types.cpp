@@ -17,7 +17,10 @@ static py::Class<T> Node(py::Module& m, const char* name) {
 }
 
 void AddBasicNodes(py::Module& m) {
-  py::Class<CNodeClassInfo>(m, "CNodeClassInfo").Init<&CNodeClassInfo::Init>({{"cls"}, {"nodetype"}, {"name"}}).Done();
+  py::Class<CNodeClassInfo>(m, "CNodeClassInfo")
+      .Open()
+      .Init<&CNodeClassInfo::Init>({{"cls"}, {"nodetype"}, {"name"}})
+      .Done();
   py::Class<CNode>(m, "CNode")
       .Open()
       .Init<&CNode::Init>({{"cls_info", nullptr}})
@@ -76,7 +79,7 @@ void AddBasicNodes(py::Module& m) {
 }
 
 static void AddArgumentsAndImports(py::Module& m) {
-  py::Class<CAsName>(m, "CAsName").Init<&CAsName::Init>().Done();
+  py::Class<CAsName>(m, "CAsName").Open().Init<&CAsName::Init>().Done();
   Node<CImportNamesStmt, CNode>(m, "CImportNamesStmt").Method<&CImportNamesStmt::GetAsNameList>("GetAsNameList").Done();
   Node<CFromImportStmt, CNode>(m, "CFromImportStmt")
       .Method<&CFromImportStmt::GetFromString>("GetFromString")
@@ -85,6 +88,7 @@ static void AddArgumentsAndImports(py::Module& m) {
       .Method<&CFromImportStmt::_GetImportIndex>("_GetImportIndex")
       .Done();
   py::Class<CArgInfo>(m, "CArgInfo")
+      .Open()
       .Init<&CArgInfo::Init>()
       .Writable<&CArgInfo::name>("name")
       .Writable<&CArgInfo::value>("value")
@@ -167,7 +171,7 @@ static void AddOtherStatements(py::Module& m) {
       .Method<&CExprStmt::GetAugAssignOp>("GetAugAssignOp")
       .Method<&CExprStmt::GetAnnotatedAssignNode>("GetAnnotatedAssignNode")
       .Method<&CExprStmt::GetInitialTestExpr>("GetInitialTestExpr")
-      .Method<&CExprStmt::GetPostEqualsTestExpr>("GetPostEqualsTestExpr", {{"equal_num"}})
+      .Method<&CExprStmt::ExprAfterEqual>("GetPostEqualsTestExpr", {{"equal_num"}})
       .Done();
   Node<CAnnotatedAssignNode, CNode>(m, "CAnnotatedAssignNode")
       .Method<&CAnnotatedAssignNode::GetTypeHintNode>("GetTypeHintNode")

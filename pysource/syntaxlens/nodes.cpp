@@ -30,6 +30,7 @@ static constexpr int kMaxFree = 50'000;
 
 // Counts the nodes that lay too deep.
 static int Release(py::Ref<CNode> reference, Py_ssize_t depth) {
+  if (!reference) return 0;  // a node class written in Python can make a node its own child
   if (depth > 100) return 1;
   CNode& node = *reference;
   if (node.fFree) return 0;
@@ -41,7 +42,7 @@ static int Release(py::Ref<CNode> reference, Py_ssize_t depth) {
     node.fNextFree = std::exchange(info->fFirstFree, std::move(reference));
   }
   int too_deep = 0;
-  for (py::Ref<CNode>& child : node.fChildren) too_deep += Release(std::move(child), depth + 1);
+  for (size_t i = 0; i < node.fChildren.size(); ++i) too_deep += Release(std::move(node.fChildren[i]), depth + 1);
   node.fChildren.clear();  // its memory waits with the node
   return too_deep;
 }
@@ -131,8 +132,11 @@ static py::Object ClassName(const CNode& node) {
 py::Object CNode::GetStateName() { return fClsInfo ? fClsInfo->fName : ClassName(*this); }
 
 bool CNode::_DoesChildTextMatch(PyObject* text) {
-  return std::any_of(fChildren.begin(), fChildren.end(),
-                     [&](const py::Ref<CNode>& child) { return py::Equal(child->fText.OrNone(), text); });
+  for (size_t i = 0; i < fChildren.size(); ++i) {
+    py::Object child_text = fChildren[i]->fText;  // the comparison may run Python code, which may give back the tree
+    if (py::Equal(child_text.OrNone(), text)) return true;
+  }
+  return false;
 }
 
 py::Object CNode::Repr() {

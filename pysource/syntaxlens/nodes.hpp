@@ -76,7 +76,7 @@ class CNode;
 using NodeList = std::vector<py::Ref<CNode>>;
 
 // What the nodes of one grammar symbol or token have in common. It keeps their discarded nodes for reuse.
-class CNodeClassInfo final : public py::Instance {
+class CNodeClassInfo : public py::Instance {
  public:
   py::Object fCls;  // called with this object to make a node
   int fNodeType = 0;

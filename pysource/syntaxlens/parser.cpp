@@ -113,6 +113,13 @@ py::Ref<CNode> CPGenParserImpl::ParseToksToNode(const TokenRun& toks, bool in_as
 py::Ref<CNode> CPGenParserImpl::_ParseToksToNodeImpl(const TokenRun& toks, bool in_async_def) {
   if (!parser_ || !_fNodeFactory) py::Raise(PyExc_AssertionError);
   if (toks.end() == 0) return {};
+  struct Use {  // a node class written in Python runs its __init__ within the parse
+    bool& parsing;
+    explicit Use(bool& is_parsing) : parsing(is_parsing) {
+      if (std::exchange(parsing, true)) py::Raise(PyExc_RuntimeError, "The parser is at work on another line");
+    }
+    ~Use() { parsing = false; }
+  } use(parsing_);
   parser_->beginparse(file_input_);
   bool is_decorator = FeedTokens(toks, in_async_def || _fAsyncAlwaysKeyword);
   py::Object root = parser_->getresult();
@@ -243,7 +250,7 @@ void CPGenParserImpl::Init(PyObject* version_triple, PyObject* grammar_file, PyO
   py::Check(always);
   _fAsyncAlwaysKeyword = always;
   py::Object keywords = py::MakeDict();
-  for (py::Object word : py::Each(words.get())) py::SetItem(keywords.get(), AsStr(word.get()).get(), Py_None);
+  for (py::Object word : py::Each(words.get())) py::SetItem(keywords.get(), AsStr(word.get()).OrNone(), Py_None);
   parser_ = grammarforge::CreateParser(*grammar_, this, true);
   py::Object file_input = py::Lookup(grammar_->symbol2number.get(), py::Name<"file_input">());
   if (!file_input) py::Raise(PyExc_KeyError, "file_input");
@@ -260,14 +267,15 @@ py::Object CPGenParserImpl::_BuildClsForStateList() {
   auto* node_class = reinterpret_cast<PyObject*>(py::type<CNode>);
   py::Object classes = py::GetAttr(reinterpret_cast<PyObject*>(py::type<CPGenParserImpl>), py::Name<"kClsForState">());
   // The classes say which rules they stand for.
-  PyObject *name, *value, *module = PyModule_GetDict(py::Import("pysource.syntaxlens").get());
-  for (Py_ssize_t at = 0; PyDict_Next(module, &at, &name, &value);) {
-    if (!PyType_Check(value) || !PyType_IsSubtype(reinterpret_cast<PyTypeObject*>(value), py::type<CNode>)) continue;
-    for (py::Object rule : py::Each(py::GetAttr(value, py::Name<"kSupportedRules">()).get())) {
+  py::Object module = py::Import("pysource.syntaxlens");
+  for (py::Object value : py::Each(py::Object::Take(PyDict_Values(PyModule_GetDict(module.get()))).get())) {
+    if (!PyType_Check(value.get()) || !PyType_IsSubtype(reinterpret_cast<PyTypeObject*>(value.get()), py::type<CNode>))
+      continue;
+    for (py::Object rule : py::Each(py::GetAttr(value.get(), py::Name<"kSupportedRules">()).get())) {
       std::string_view text = py::ViewStr(rule.get());
       text = text.substr(0, text.find(':'));
       text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-      py::SetItem(classes.get(), py::MakeStr(text.substr(0, text.find_last_not_of(' ') + 1)).get(), value);
+      py::SetItem(classes.get(), py::MakeStr(text.substr(0, text.find_last_not_of(' ') + 1)).get(), value.get());
     }
   }
   py::Object token_names = MakeTokenNames(), result = py::MakeList();

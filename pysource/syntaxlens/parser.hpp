@@ -104,5 +104,6 @@ class CPGenParserImpl final : public CPGenAnalyzer {
   py::Ref<grammarforge::Grammar> grammar_;
   py::Ref<grammarforge::Parser> parser_;
   int file_input_ = 0;
+  bool parsing_ = false;
   int slice_depth_ = 0;
 };

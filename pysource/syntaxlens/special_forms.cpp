@@ -99,6 +99,7 @@ py::Ref<CNode> CPGenParserImpl::_ParseSpecialCaseWithTypeParameter(const TokenRu
   }
   if (is_alias) statement.Hide(keyword);
   py::Ref<CNode> node = _ParseToksToNodeImpl(statement, in_async_def);
+  if (!node) return {};
   if (!is_alias) {
     auto with_parameters = py::New<CWithTypeParameters>();
     with_parameters->fChildren = std::move(parameters);

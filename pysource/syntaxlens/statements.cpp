@@ -27,6 +27,14 @@ py::Ref<CNode> CExprStmt::GetPostEqualsTestExpr(Py_ssize_t equal_num) {
   if (equal_num * 2 + 2 >= Length()) py::Raise(PyExc_ValueError, "Not enough ='s");
   return At(equal_num * 2 + 2);
 }
+py::Object CExprStmt::ExprAfterEqual(PyObject* equal_num) {
+  py::Object two = py::ToPython(2), i = py::Object::Take(PyNumber_Multiply(equal_num, two.get()));
+  i = py::Object::Take(PyNumber_Add(i.get(), two.get()));
+  int is_past = PyObject_RichCompareBool(i.get(), py::ToPython(Length()).get(), Py_GE);
+  py::Check(is_past);
+  if (is_past) py::Raise(PyExc_ValueError, "Not enough ='s");
+  return py::Object::Take(PyObject_GetItem(py::ToPython(fChildren).get(), i.get()));
+}
 
 py::Ref<CNode> CReturnStmt::GetValue() { return Length() >= 2 ? fChildren[1] : nullptr; }
 

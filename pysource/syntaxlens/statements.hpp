@@ -27,6 +27,7 @@ class CExprStmt : public NodeClass<CStmt, NodeKind::kExprStmt> {  // an assignme
   virtual py::Ref<CAnnotatedAssignNode> GetAnnotatedAssignNode();
   virtual py::Ref<CNode> GetInitialTestExpr();
   virtual py::Ref<CNode> GetPostEqualsTestExpr(Py_ssize_t equal_num);
+  py::Object ExprAfterEqual(PyObject* equal_num);  // the same for Python, by whatever number
 
   template <class T>
   struct FromPython : CStmt::FromPython<T> {
@@ -72,7 +73,7 @@ class CNonlocalStmt : public NodeClass<CStmt, NodeKind::kNonlocalStmt> {
 
 // ---- imports
 
-class CAsName final : public py::Instance {
+class CAsName : public py::Instance {
  public:
   py::Own<py::Str> module_name;  // the dotted name as written, or the name imported from a module
   py::Own<py::Str> as_name;

@@ -63,9 +63,15 @@ void RaiseParseError(const char* message, py::Object type, py::Object value, py:
 }
 bool IsParseError(const py::Error& error) { return error.Is(ParseErrorClass().get()); }
 
+static constexpr int kMaxToken = 10'000;  // tables have a place for each
+
 py::Ref<Grammar> MakeGrammar(PyObject* path, PyObject* tok_number2name, PyObject* op_text2number) {
   TokenNumbers tokens;
-  auto number_of = [](const py::Object& number) { return py::Convert<int>::From(number.get(), nullptr); };
+  auto number_of = [](const py::Object& object) {
+    int number = py::Convert<int>::From(object.get(), nullptr);
+    if (number < 0 || number > kMaxToken) py::Raise(PyExc_ValueError, "%d is no token number", number);
+    return number;
+  };
   for (py::Object number : py::Each(tok_number2name)) {
     py::Object name = py::Object::Take(PyObject_GetItem(tok_number2name, number.get()));
     tokens.by_name.emplace(py::ViewStr(name.get()), number_of(number));
