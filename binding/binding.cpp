@@ -177,7 +177,9 @@ void TypeParts::SetWeakReferences(Py_ssize_t offset) {
 
 PyTypeObject* TypeParts::Build(int size, PyTypeObject*& place,
                                std::initializer_list<std::pair<const char*, Object>> attributes) {
-  if (place) Raise(PyExc_ImportError, "%s exists already: its module was started a second time", name_.c_str());
+  if (place)
+    Raise(PyExc_RuntimeError, "Module '%s' has already been imported. Re-initialisation is not supported.",
+          strrchr(module_.name(), '.') + 1);
   auto keep = [&](int slot, auto& table) {  // the type refers to its tables as long as it lives
     if (table.empty()) return;
     table.push_back({});

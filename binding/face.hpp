@@ -193,8 +193,8 @@ requires(std::is_arithmetic_v<T> ||
                                       : std::is_same_v<T, bool>                 ? "int"
                                       : std::is_integral_v<T>                   ? kIntegerName<T>
                                       : std::is_same_v<T, double>               ? "double"
-                                      : std::is_same_v<T, const char*>          ? "const char *"
-                                      : std::is_same_v<T, const unsigned char*> ? "const unsigned char *"
+                                      : std::is_same_v<T, const char*>          ? "char const *"
+                                      : std::is_same_v<T, const unsigned char*> ? "unsigned char const *"
                                       : std::is_same_v<T, Py_ssize_t*>          ? "Py_ssize_t *"
                                                                                 : "void *";
   static T In(Type value) { return T(value); }
@@ -222,8 +222,9 @@ struct CForm<F, failed, S, std::tuple<A...>> {
     else return Result(failed);
   }
   static const char* Signature() {
-    static const std::string text = [] {
-      std::string result = std::string(CType<typename S::Result>::text) + "(";
+    static const std::string text = [] {  // as C writes a function type: int (char const *, int)
+      std::string result = CType<typename S::Result>::text;
+      result += result.back() == '*' ? "(" : " (";
       [[maybe_unused]] const char* between = "";
       ((result += std::exchange(between, ", "), result += CType<A>::text), ...);
       return result + (sizeof...(A) ? ")" : "void)");

@@ -1,4 +1,4 @@
-"""Every operation of namefacts, given anything: it may refuse, but it never takes the process down.
+"""Operations of the native modules, given anything: they may refuse, but never take the process down.
 
 tools/fuzz calls runs this until it finds something, which is then the last call in the file it names; the tests under the
 sanitizers run it for a while.
@@ -9,7 +9,7 @@ import tempfile
 import time
 import warnings
 
-from pysource import compiledkit, namefacts as nf
+from pysource import _quickreach, codelexer, compiledkit, namefacts as nf, octetstream, recencymap, textkit
 from vexabase import location
 
 
@@ -35,7 +35,9 @@ VALUES = [None, True, 0, 1, 2, -1, 7, -2**62, 2**62, 2**70, 1.5, (), [], {}, set
 
 def operations():
     for owner in (nf, nf.packedops, nf.exprops, nf.scopenameops, SCOPE, SCOPE.ExprIn("a[b]"), nf.SingleResolvedInfo(b":cA|0|[int](B)", LOC, "", b"c"),
-                  nf.SingleResolvedInfo(b":yType[A[int]]", LOC, "f", None), compiledkit):
+                  nf.SingleResolvedInfo(b":yType[A[int]]", LOC, "f", None), compiledkit, textkit, codelexer, codelexer.CCodeLexer(),
+                  codelexer.CStringTokenizer(""), _quickreach, _quickreach.CNonNestedSearch(), recencymap.CRecencyMap(5),
+                  octetstream.CWritableOctetStream(), octetstream.CEncodedOctetStreamReader()):
         for name in dir(owner):
             operation = getattr(owner, name)
             loops = name.endswith("Performance")  # as often as it is told

@@ -6,7 +6,7 @@ import sys
 import weakref
 
 import pytest
-from pysource import _quickreach, octetstream, recencymap, textkit
+from pysource import _quickreach, codelexer, octetstream, recencymap, textkit
 from references import keeps_no_references
 from vexabase.destroyable import CDestroyable
 
@@ -102,7 +102,7 @@ def test_instances_without_a_constructor_call():
 
 def test_a_module_starts_once(monkeypatch):
     monkeypatch.delitem(sys.modules, "pysource.textkit")
-    with pytest.raises(ImportError, match="started a second time"):
+    with pytest.raises(RuntimeError, match="Module 'textkit' has already been imported. Re-initialisation is not supported."):
         importlib.import_module("pysource.textkit")
     assert type(textkit.TextPosInfo()) is textkit._CTextPosInfo
 
@@ -117,6 +117,7 @@ def test_exported_functions_for_compiled_code():
         return ctypes.PYFUNCTYPE(result, *args)(get(capsule, signature))
 
     assert list(textkit.__exports__)[:3] == ["Utf8Concat5", "Intern", "AsStr"]
+    assert '"int (unsigned char const *, Py_ssize_t, Py_ssize_t)"' in repr(codelexer.__exports__["MatchOp"])
     length = function(textkit, "Utf8Len", ctypes.c_ssize_t, ctypes.py_object, ctypes.c_ssize_t, ctypes.c_ssize_t)
     assert length("aé", 0, 9) == 3
     with pytest.raises(TypeError):  # the error value with the exception set

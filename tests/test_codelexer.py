@@ -1,9 +1,11 @@
 """The tokenizer: which tokens a text has, also when it is given piece by piece, torn or nonsense."""
+import gc
 import io
 import pathlib
 import sysconfig
 import token
 import tokenize
+import weakref
 
 import pytest
 
@@ -86,6 +88,27 @@ def test_a_failed_source_leaves_nothing_to_read():
     with pytest.raises(ValueError, match="end is outside the buffer: 1"):
         lexer.SetRegion(0, 1, 0)
     assert lexer.CurrTokAsStr() is None
+
+
+def test_the_region_ends_with_a_shorter_source():
+    lexer = CCodeLexer(b"abc " * 1000)
+    lexer.SetSource(b"x ")  # and no SetRegion
+    lexer.Next()
+    assert lexer.CurrTokAsStr() == "x"
+    lexer.Next()
+    assert lexer.fDone
+
+
+@pytest.mark.parametrize("kind", [CCodeLexer, CStringTokenizer])
+def test_a_source_that_refers_to_its_lexer_is_collected(kind):
+    class Source(str):
+        pass
+
+    source = Source("a")
+    source.lexer, seen = kind(source), weakref.ref(source)
+    del source
+    gc.collect()
+    assert seen() is None
 
 
 @pytest.mark.parametrize("text, start, split, end", [

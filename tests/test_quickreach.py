@@ -43,9 +43,9 @@ def test_search_keeps_what_it_reads():
     search = _quickreach.CNonNestedSearch()
     search.InitWith("".join(["a;", "b;"]), bytes([59]) * 1, 0, 4)  # nobody else holds them
     assert [search.FindNext() for _ in range(4)] == [1, 3, -1, -1]
-    for start, end in ((0, 4), (-1, 3), (4, 3)):
+    for text, start, end in ((b"a;b", 0, 4), (b"a;b", -1, 3), (b"a;b", 4, 3), (b"a\0;b", 2, 4)):
         with pytest.raises(AssertionError):
-            search.InitWith(b"a;b", b";", start, end)
+            search.InitWith(text, b";", start, end)
 
 
 @pytest.mark.parametrize("a, b, joined", [

@@ -86,6 +86,21 @@ def test_values_that_change_the_map_when_they_go():
             assert used.keys() == list(reversed(used))[::-1] and len(used) == len(used.keys())
 
 
+def test_a_key_whose_hash_changes():
+    class Key:
+        value = 1
+
+        def __hash__(self):
+            return self.value
+
+    used, key = CRecencyMap(2), Key()
+    used[key] = 0
+    key.value = 2
+    used["a"], used["b"] = 0, 0  # the key should go, but isn't found
+    key.value = 1
+    assert used.get(key) == 0 and used.keys() == [key, "b"] and list(reversed(used)) == ["b", key]
+
+
 def test_a_long_chain_of_removed_entries_is_freed():
     for order in (1, -1):
         used = CRecencyMap()
@@ -106,6 +121,11 @@ def test_items_and_iterators_by_hand():
     assert (item.val, item.next, item.prev) == (None, None, None)
     walk = _CRecencyMapIter(of("ab"), True, _CRecencyMapIter.kValueIterKind)
     assert (walk.__length_hint__(), walk.next(), next(walk), next(walk, "end")) == (2, "B", "A", "end")
+    used = of("ab")
+    del used._fFirst.key, used._fLast.key, used._fFirst.val
+    assert used.items() == [(None, None), (None, "B")] and list(_CRecencyMapIter(used, False, 2)) == [None, "B"]
+    used.Trim(0)
+    assert used.keys() == []
 
 
 def test_no_reference_is_kept():

@@ -34,6 +34,7 @@ def test_a_whole_text_is_the_same_object():
 def test_joining():
     assert textkit.Utf8Concat5("é", None, b"\0\xff", "", "x" * 200) == b"\xc3\xa9\0\xff" + b"x" * 200
     assert textkit.Utf8Concat2(None, None) == b""
+    assert textkit.GetUtf8Ptr("é\0b") == b"\xc3\xa9"  # a C string
 
 
 @pytest.mark.parametrize("call, error, text", [
@@ -43,7 +44,8 @@ def test_joining():
     (lambda: textkit.AsUtf8("\ud800"), UnicodeEncodeError, "surrogates"),
     (lambda: textkit.Utf8Len("a\ud800", 0, 1), UnicodeEncodeError, "surrogates"),
     (lambda: textkit.Utf8Len(None), TypeError, "object of type 'NoneType' has no len()"),
-    (lambda: textkit.Utf8Concat2("a", bytearray(b"b")), TypeError, ""),
+    (lambda: textkit.Utf8Concat2("a", bytearray(b"b")), TypeError, "bad argument type for built-in operation"),
+    (lambda: textkit.IsIdentifierChar(2**70, False), OverflowError, "value too large to convert to Py_UCS4"),
     (lambda: textkit.IntegerForStr("1 "), ValueError, "Invalid integer"),
     (lambda: textkit.IntegerForBytes("1"), TypeError, "Argument 'b' has incorrect type (expected bytes, got str)"),
     (lambda: textkit.OrdAt("a", 1), IndexError, "string index out of range"),

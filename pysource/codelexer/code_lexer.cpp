@@ -20,6 +20,7 @@ void CCodeLexer::InitWith(PyObject* src) {
 }
 
 void CCodeLexer::SetSource(PyObject* src) {
+  const Py_ssize_t region_end = fRegionEnd;
   SetSourceBuf("", 0);
   fSource = py::Object::Share(src);
   if (src == Py_None) {
@@ -37,12 +38,14 @@ void CCodeLexer::SetSource(PyObject* src) {
   } else {
     py::Raise(PyExc_TypeError, "src must be a bytes or str instance or None");
   }
+  fRegionEnd = std::min(region_end, fBufLen);
 }
 
 void CCodeLexer::SetSourceBuf(const char* buf, Py_ssize_t buf_len) {
-  fSource = fBytes = {};
   fBuf = buf;
   fBufLen = buf_len;
+  fRegionEnd = std::min(fRegionEnd, buf_len);  // nothing is read outside the buffer, also without SetRegion
+  fSource = fBytes = {};
 }
 
 void CCodeLexer::SetRegion(Py_ssize_t start, Py_ssize_t end, Py_ssize_t start_pos) {

@@ -71,9 +71,11 @@ class CCodeLexer final : public py::Instance {
   }
   CCodeLexer(const CCodeLexer&) = delete;
   CCodeLexer& operator=(const CCodeLexer&) = delete;
+  int VisitReferences(visitproc visit, void* arg) override { return py::VisitEach(visit, arg, fSource); }
+  void DropReferences() override { SetSourceBuf("", 0); }
 
   void InitWith(PyObject* src);   // bytes, str or None
-  void SetSource(PyObject* src);  // the same, and the state stays
+  void SetSource(PyObject* src);  // the same, and the state stays; SetRegion comes next
   void SetSourceBuf(const char* buf, Py_ssize_t buf_len);
   void SetRegion(Py_ssize_t start, Py_ssize_t end, Py_ssize_t start_pos);
   void Next();
@@ -114,6 +116,9 @@ class CStringTokenizer final : public py::Instance {
   Py_ssize_t fStartPos = -1;
   Py_ssize_t fEndPos = -1;
   Py_ssize_t fPriorNestingCount = 0;  // brackets open before the current token
+
+  int VisitReferences(visitproc visit, void* arg) override { return fTokenizer.VisitReferences(visit, arg); }
+  void DropReferences() override { fTokenizer.DropReferences(); }
 
   CStringTokenizer() = default;
   explicit CStringTokenizer(PyObject* s, bool split_fstrings = false) { InitWith(s, split_fstrings); }

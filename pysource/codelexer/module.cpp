@@ -9,15 +9,28 @@ namespace {
 py::Variable gModule;
 
 py::Object GetStringForTokenId(int tok_id) {
-  py::Object texts = py::GetAttr(gModule.get(), py::Name<"kTokenTextById">());
-  Py_ssize_t count = PyObject_Size(texts.get());
-  py::Check(count);
-  if (tok_id < 0 || tok_id >= count) return py::Object::None();
-  return py::Object::Take(PySequence_GetItem(texts.get(), tok_id));
+  py::Object texts = py::GetAttrOrEmpty(gModule.get(), py::Name<"kTokenTextById">());
+  if (!texts) py::Raise(PyExc_NameError, "name 'kTokenTextById' is not defined");
+  if (tok_id < 0 || tok_id >= py::Length(texts.get())) return py::Object::None();
+  py::Object text = py::Object::Take(PySequence_GetItem(texts.get(), tok_id));
+  if (!text.IsNone() && !PyUnicode_CheckExact(text.get())) py::RaiseExpected("str", text.get());
+  return text;
 }
 
 py::Object _TokBytes(CCodeLexer& lexer, Py_ssize_t start, Py_ssize_t end) {
   return py::MakeBytes(lexer.TokText(start, end));
+}
+
+// Most functions of the table take unsigned bytes.
+template <auto F>
+auto OfBytes(const unsigned char* buf, Py_ssize_t start, Py_ssize_t end) {
+  return F(reinterpret_cast<const char*>(buf), start, end);
+}
+
+Py_ssize_t _FindStringState(const unsigned char* buf, Py_ssize_t pos, Py_ssize_t end, CNestingState* state) {
+  if (OfBytes<&_ScanStringPrefix>(buf, pos, end) < 0) return -1;
+  if (!state) py::NoneHasNo("fQuoteChar");
+  return FindStringState(reinterpret_cast<const char*>(buf), pos, end, *state);
 }
 
 py::Object FirstCharacter(PyObject* src, Py_ssize_t start, Py_ssize_t end) {
@@ -93,17 +106,14 @@ void Start(py::Module& module) {
       .Exported<[](Py_ssize_t level, py::Str t, bool forward) { return UpdateNestingLevel(level, t, forward); }, -1000>(
           "UpdateNestingLevel", {{"level"}, {"t"}, {"forward", true}});
   module.Entry<&GetTokenEndBuf, -2>("GetTokenEndBuf");
-  module.Entry<&_ScanStringPrefix>("_ScanStringPrefix");
-  module.Entry<[](const char* buf, Py_ssize_t pos, Py_ssize_t end, CNestingState& state) {
-    return FindStringState(buf, pos, end, state);
-  },
-               -2>("FindStringState");
+  module.Entry<&OfBytes<&_ScanStringPrefix>>("_ScanStringPrefix");
+  module.Entry<&_FindStringState, -2>("FindStringState");
   module.Exported<&GetIdForTokenStart, -2>("GetIdForTokenStart", {{"src"}, {"start", 0}, {"end", -1}});
   module.Exported<&GetTokenType, -2>("GetTokenType", {{"s"}, {"start", 0}, {"fstring_types_ok", false}});
   module.Entry<&GetTokenTypeBuf, -2>("GetTokenTypeBuf");
   module.Exported<&IsFstringToken>("IsFstringToken", {{"tok_id"}});
-  module.Entry<&GetIdForTokenStartBuf>("GetIdForTokenStartBuf");
-  module.Entry<&MatchOp>("MatchOp");
+  module.Entry<&OfBytes<&GetIdForTokenStartBuf>>("GetIdForTokenStartBuf");
+  module.Entry<&OfBytes<&MatchOp>>("MatchOp");
 
   module.Function<&FirstCharacter>("GetFirstCodeUnit", {{"src"}, {"start", 0}, {"end", -1}});
   module.Function<&Tokenize>("Tokenize",

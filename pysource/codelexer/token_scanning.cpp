@@ -188,7 +188,7 @@ int GetIdForTokenStartBuf(const char* buf, Py_ssize_t start, Py_ssize_t end) {
 }
 
 void CCodeLexer::Next() {
-  if (fNext == fRegionEnd) {
+  if (fNext >= fRegionEnd) {
     fDone = true;
     fEndPos = fNext + fPosOffset;
     return;

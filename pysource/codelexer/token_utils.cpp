@@ -40,6 +40,7 @@ Py_ssize_t ReadTokenEnd(CCodeLexer& lexer, bool split_fstrings) {
 
 // Callers step through long texts from literal to literal: only what the token needs is encoded, not the whole text.
 Py_ssize_t GetTokenEndOfWideStr(PyObject* s, Py_ssize_t start, bool split_fstrings) {
+  if (!PyUnicode_CheckExact(s)) py::RaiseExpected("str", s);
   const Py_ssize_t length = PyUnicode_GET_LENGTH(s), longest_look_ahead = 3;
   start = std::clamp<Py_ssize_t>(start, 0, length);
   for (Py_ssize_t size = 256;; size *= 4) {

@@ -80,10 +80,10 @@ Py_ssize_t FindNextNonNestedStruct(tNonNestedStruct& search) {
   return -1;
 }
 
-// With assertions a zero byte is an error too: it can't come from source.
+// With assertions a zero byte before the range's end is an error too: it can't come from source.
 static void CheckSearched(std::string_view text, Py_ssize_t start, Py_ssize_t end) {
   bool within = start >= 0 && start <= Py_ssize_t(text.size()) && end >= 0 && end <= Py_ssize_t(text.size());
-  py::Assert(within && (end <= start || !memchr(text.data() + start, 0, end - start)));
+  py::Assert(within && !memchr(text.data(), 0, std::max(start, end)));
   if (!within) py::Raise(PyExc_ValueError, "range outside the text");
 }
 

@@ -16,7 +16,7 @@ Item::~_CRecencyMapItem() {
   static auto& doomed = *new std::vector<py::Ref<Item>>;
   static bool freeing = false;
   for (py::Ref<Item>* link : {&next, &prev})
-    if (*link && Py_REFCNT(link->get()) == 1) doomed.push_back(std::move(*link));
+    if (*link) doomed.push_back(std::move(*link));
   if (freeing) return;
   freeing = true;
   while (!doomed.empty()) {
@@ -37,9 +37,12 @@ py::Ref<Item> CRecencyMap::_Take(PyObject* key) {
   return item;
 }
 
-void CRecencyMap::_Unlink(Item* item) {  // its own links stay, for iterators
-  (item->next ? item->next->prev : _fLast) = item->prev;
-  (item->prev ? item->prev->next : _fFirst) = item->next;
+// The item's own links stay, for iterators. Python can write links, so only those that lead to the item are changed.
+void CRecencyMap::_Unlink(Item* item) {
+  if (_fLast.native() == item) _fLast = item->prev;
+  else if (item->next && item->next->prev.native() == item) item->next->prev = item->prev;
+  if (_fFirst.native() == item) _fFirst = item->next;
+  else if (item->prev && item->prev->next.native() == item) item->prev->next = item->next;
 }
 
 void CRecencyMap::_LinkFirst(Item* item) {
@@ -58,8 +61,15 @@ void CRecencyMap::_LinkLast(Item* item) {
 
 void CRecencyMap::_MoveToFirst(Item* item) {
   if (_fFirst.native() == item) return;
-  // As many references to each item are needed as before: they change places.
   Item* before = item->prev.native();
+  bool is_linked =
+      _fFirst && before && before->next.native() == item && (item->next ? item->next->prev : _fLast).native() == item;
+  if (!is_linked) [[unlikely]] {  // its key had another hash when it was dropped, or Python wrote its links
+    py::Ref<Item> links[] = {item->prev, item->next};
+    _Unlink(item);
+    return _LinkFirst(item);
+  }
+  // As many references to each item are needed as before: they change places.
   swap(item->prev, item->next ? item->next->prev : _fLast);
   swap(item->next, before->next);  // both links of the item lead to itself now
   swap(item->next, _fFirst);
@@ -95,7 +105,7 @@ py::Object CRecencyMap::pop(PyObject* key, PyObject* default_value) {
 
 py::Ref<Item> CRecencyMap::_TakeLast() {
   py::Ref<Item> last = _fLast;
-  if (last && !_Take(last->key.get()) && last.native() == _fLast.native())
+  if (last && !_Take(last->key.OrNone()) && last.native() == _fLast.native())
     _Unlink(last.native());  // its key has another hash by now
   return last;
 }
@@ -131,8 +141,8 @@ void CRecencyMap::_DifferenceUpdate(PyObject* key_seq) {
 }
 
 static py::Object EntryOf(const Item& item, int kind) {
-  if (kind == _CRecencyMapIter::kKeyIterKind) return item.key;
-  if (kind == _CRecencyMapIter::kValueIterKind) return item.val;
+  if (kind == _CRecencyMapIter::kKeyIterKind) return py::Object::Share(item.key.OrNone());
+  if (kind == _CRecencyMapIter::kValueIterKind) return py::Object::Share(item.val.OrNone());
   py::Assert(kind == _CRecencyMapIter::kItemIterKind);
   return py::MakeTuple(item.key, item.val);
 }

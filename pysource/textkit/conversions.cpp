@@ -63,8 +63,7 @@ Py_ssize_t Utf8Len(PyObject* s, Py_ssize_t start, Py_ssize_t end) {
 }
 
 py::Object Intern(PyObject* s) {
-  if (!s || !PyUnicode_CheckExact(s))
-    py::Raise(PyExc_TypeError, "intern() argument must be str, not %.200s", Py_TYPE(s ? s : Py_None)->tp_name);
+  if (!s || !PyUnicode_CheckExact(s)) return py::Call(PySys_GetObject("intern"), s);  // which refuses it
   Py_INCREF(s);
   PyUnicode_InternInPlace(&s);
   return py::Object::Take(s);

@@ -61,7 +61,7 @@ static void Start(py::Module& m) {
   m.Function<[](py::Buffer c_ptr, Py_ssize_t start, Py_ssize_t end) {
     return start < end ? AsUtf8FromPtr(Checked(c_ptr, start, end), start, end) : py::MakeBytes("");
   }>("AsUtf8FromPtr", pointer_slice);
-  m.Function<[](PyObject* u) { return py::MakeBytes(GetUtf8PtrAndSize(u)); }>("GetUtf8Ptr", {{"u"}});
+  m.Function<[](PyObject* u) { return py::MakeBytes(GetUtf8Ptr(u)); }>("GetUtf8Ptr", {{"u"}});  // up to a zero byte
   m.Function<&Utf8Concat2>("Utf8Concat2", {{"s0"}, {"s1"}});
   m.Function<&Utf8Concat3>("Utf8Concat3", {{"s0"}, {"s1"}, {"s2"}});
   m.Function<&Utf8Concat4>("Utf8Concat4", {{"s0"}, {"s1"}, {"s2"}, {"s3"}});
@@ -73,8 +73,9 @@ static void Start(py::Module& m) {
 
   m.Function<&AdjustPosArg>("AdjustPosArg", {{"pos"}, {"length"}});
   m.Function<[](py::Buffer utf8_ptr, Py_ssize_t pos, Py_ssize_t diff, Py_ssize_t end_pos) {
-    if (end_pos < pos) py::Raise(PyExc_ValueError, "position outside the text");
-    return AdjustUtf8Pos(Checked(utf8_ptr, pos + 1, end_pos), pos, diff, end_pos);  // -1 is a position too
+    const char* text = Checked(utf8_ptr, 0, end_pos);
+    if (pos < -1 || end_pos < pos) py::Raise(PyExc_ValueError, "position outside the text");
+    return AdjustUtf8Pos(text, pos, diff, end_pos);
   }>("AdjustUtf8Pos", {{"utf8_ptr"}, {"pos"}, {"diff"}, {"end_pos"}});
   m.Function<[](py::Buffer utf8_ptr, Py_ssize_t pos, Py_ssize_t end_pos) {
     return Character{Ucs4CharAtUtf8Pos(Checked(utf8_ptr, pos, end_pos), pos, end_pos)};

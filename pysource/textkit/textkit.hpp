@@ -30,7 +30,14 @@ inline py::Object AsUtf8FromPtr(const char* c_ptr, Py_ssize_t start, Py_ssize_t 
 py::Object Intern(PyObject* s);
 
 // The UTF-8 of a str or bytes object, read in place; it lives as long as the object.
-inline std::string_view GetUtf8PtrAndSize(PyObject* s) { return s && PyBytes_Check(s) ? py::ViewBytes(s) : py::ViewStr(s); }
+inline std::string_view GetUtf8PtrAndSize(PyObject* s) {
+  if (s && PyBytes_Check(s)) return py::ViewBytes(s);
+  if (!s || !PyUnicode_Check(s)) [[unlikely]] {
+    PyErr_BadArgument();
+    throw py::Error{};
+  }
+  return py::ViewStr(s);
+}
 inline const char* GetUtf8Ptr(PyObject* u) { return GetUtf8PtrAndSize(u).data(); }
 
 // ---- joining into bytes: Utf8Concat({name, ".", attribute}). The parts are text values or UTF-8 in memory.
@@ -120,7 +127,7 @@ struct py::Convert<Character> {
     }
     int overflow = 0;
     Py_ssize_t code = PyLong_Check(o) ? PyLong_AsLongAndOverflow(o, &overflow) : Convert<int>::From(o, name);
-    if (overflow < 0 || code < 0) Raise(PyExc_OverflowError, "cannot convert negative value to Py_UCS4");
+    if (overflow < 0 || (code < 0 && !overflow)) Raise(PyExc_OverflowError, "cannot convert negative value to Py_UCS4");
     if (overflow || code > 0x10FFFF) Raise(PyExc_OverflowError, "value too large to convert to Py_UCS4");
     return {Py_UCS4(code)};
   }

@@ -55,8 +55,9 @@ py::Object CDestroyable::connect(PyObject* signal_name, PyObject* proc, py::Rest
   int known = PySequence_Contains(names.get(), signal_name);
   py::Check(known);
   if (!known) py::Raise(PyExc_TypeError, "Bad signal %S passed to connect", signal_name);
-  if (!_fSignalCatchers) py::GetAttr(Py_None, py::Name<"get">());  // destroyed
-  return AddHandler(_fSignalCatchers.get(), *py::New<_CHandlerRecord>(signal_name, proc, extra.get(), Py_None));
+  py::Object catchers = _fSignalCatchers;  // looking a name up can run Python code, which may destroy this
+  if (!catchers) py::GetAttr(Py_None, py::Name<"get">());
+  return AddHandler(catchers.get(), *py::New<_CHandlerRecord>(signal_name, proc, extra.get(), Py_None));
 }
 
 // Calls connect(signal_name, proc, *extra), or class_connect.
@@ -141,10 +142,10 @@ static py::Object HandlerList(PyObject* catchers, PyObject* signal_name) {  // e
 
 bool _RemoveFromDict(PyObject* catchers, _CHandlerRecord& record) {
   if (catchers == Py_None) py::GetAttr(Py_None, py::Name<"get">());
-  py::Object list = HandlerList(catchers, record.signal_name.OrNone());
+  py::Object name = record.signal_name, list = HandlerList(catchers, name.OrNone());
   for (Py_ssize_t i = 0; list && i < PyList_GET_SIZE(list.get()); ++i)
     if (PyList_GET_ITEM(list.get(), i) == record.self()) {
-      RemoveAt(catchers, record.signal_name.OrNone(), list.get(), i);
+      RemoveAt(catchers, name.OrNone(), list.get(), i);
       return true;
     }
   return false;
@@ -160,7 +161,8 @@ void CDestroyable::disconnect(PyObject* o) {
   py::Assert(o != Py_None);
   py::Ref<_CHandlerRecord> record = py::Convert<py::Ref<_CHandlerRecord>>::From(o, "record");
   if (!record) return;
-  _Disconnect(destroyed() ? Py_None : _fSignalCatchers.OrNone(), _gClassSignalHandlers.get(), *record);
+  py::Object catchers = destroyed() ? py::Object() : _fSignalCatchers;
+  _Disconnect(catchers.OrNone(), _gClassSignalHandlers.get(), *record);
 }
 
 void CDestroyable::class_disconnect(PyTypeObject*, PyObject* handler) {
@@ -175,7 +177,8 @@ void CDestroyable::disconnect_by_func(PyObject* func) {
       py::Object list = HandlerList(catchers.get(), signal_name.get());
       for (Py_ssize_t i = 0; list && i < PyList_GET_SIZE(list.get()); ++i) {
         py::Object record = py::Object::Share(PyList_GET_ITEM(list.get(), i));
-        if (!py::Equal(_CHandlerRecord::Of(record.get()).proc.OrNone(), func)) continue;
+        py::Object proc = _CHandlerRecord::Of(record.get()).proc;
+        if (!py::Equal(proc.OrNone(), func)) continue;
         RemoveAt(catchers.get(), signal_name.get(), list.get(), i);
         return _ClearHandler(_CHandlerRecord::Of(record.get()));
       }
@@ -185,6 +188,6 @@ void CDestroyable::disconnect_by_func(PyObject* func) {
 
 Py_ssize_t CDestroyable::num_catchers(PyObject* signal_name) {
   if (destroyed() || !_fSignalCatchers) return 0;
-  py::Object list = HandlerList(_fSignalCatchers.get(), signal_name);
+  py::Object catchers = _fSignalCatchers, list = HandlerList(catchers.get(), signal_name);
   return list ? PyList_GET_SIZE(list.get()) : 0;
 }

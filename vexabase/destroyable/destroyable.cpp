@@ -9,7 +9,8 @@ int _gTriedToImportQtMainloopMod = 0;
 py::Object _GetQtMainloopMod() {
   if (!_gTriedToImportQtMainloopMod) {
     try {
-      _gQtMainloopMod = py::Import("screenaids.qtpump");
+      py::Object package = py::Import("screenaids"), qtpump = py::GetAttrOrEmpty(package.get(), py::Name<"qtpump">());
+      _gQtMainloopMod = qtpump ? qtpump : py::Import("screenaids.qtpump");
     } catch (const py::Error& error) {
       if (!error.Is(PyExc_Exception)) throw;
     }
@@ -37,7 +38,8 @@ void CDestroyable::Init(PyObject* signals) {
   }
   _fSignalCatchers = py::MakeDict();
   _fDestroyed = _fAlwaysDestroyOnMainThread = false;
-  if (py::Object mainloop = _GetQtMainloopMod()) _fAlwaysDestroyOnMainThread = OnMainThread(mainloop.get());
+  py::Object mainloop = _GetQtMainloopMod();
+  _fAlwaysDestroyOnMainThread = !mainloop.IsNone() && OnMainThread(mainloop.get());
 }
 
 void CDestroyable::Init(std::initializer_list<const char*> signals) {
@@ -92,7 +94,7 @@ void CDestroyable::Finalize() {
   try {
     if (!destroyed() && _fAlwaysDestroyOnMainThread) {
       py::Object mainloop = _GetQtMainloopMod();
-      if (mainloop && !OnMainThread(mainloop.get())) {  // the bound method keeps this alive until it has run
+      if (!mainloop.IsNone() && !OnMainThread(mainloop.get())) {  // the bound method keeps this alive until it has run
         py::CallMethod(mainloop.get(), py::Name<"RunLaterOnMainThread">(), py::GetAttr(self(), py::Name<"destroy">()));
         return;
       }

@@ -16,8 +16,10 @@ py::Object _GetHandlers(PyObject* obj, PyObject* catchers, PyObject* signal_name
   py::Object handlers = py::MakeList();
   if (catchers != Py_None) ExtendWith(handlers.get(), py::Lookup(catchers, signal_name));
   if (py::Object list = py::Lookup(_gClassSignalHandlers.get(), signal_name))
-    for (const py::Object& record : py::Each(list.get()))
-      if (py::IsInstance(obj, _CHandlerRecord::Of(record.get()).cls.OrNone())) py::Append(handlers.get(), record.get());
+    for (const py::Object& record : py::Each(list.get())) {
+      py::Object cls = _CHandlerRecord::Of(record.get()).cls;
+      if (py::IsInstance(obj, cls.OrNone())) py::Append(handlers.get(), record.get());
+    }
   return handlers;
 }
 

@@ -19,6 +19,8 @@ static void Start(py::Module& m) {
   _gEmissionStack = py::MakeList();
   _gSignalsForCls = py::MakeDict();
   _kEmptyFrozenset = py::Object::Take(PyFrozenSet_New(nullptr));
+  _gQObjectClass = py::Object::None();
+  _gQtMainloopMod = py::Object::None();
 
   m.Entry("_gClassSignalHandlers", _gClassSignalHandlers);
   m.Entry("_gEmissionStack", _gEmissionStack);
