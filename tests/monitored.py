@@ -165,7 +165,7 @@ def failures_name_their_way_in_the_log():
     for wanted, function, arguments in [
             (["GetPathnameKind_direct", "GetPathnameKind"], m.GetPathnameKind, [5]),
             (["IsInternalFrame"], m.IsInternalFrame, []),
-            (["CPerThread_GetPerThread_direct()", "CPerThread_GetPerThread()"][:1], m.CPerThread.GetPerThread, ["1"]),
+            (["CPerThread_GetPerThread_direct()"], m.CPerThread.GetPerThread, ["1"]),
             (["CPerFile_GetPerFile()"], m.CPerFile.GetPerFile, []),
             (["CPerCodeObject_GetPerCodeObject_direct()"], m.CPerCodeObject.GetPerCodeObject, [5])]:
         with log_of(m, m.kLogInternalFailures) as log:
@@ -184,7 +184,7 @@ def files_have_one_name():
     for link in (os.link, os.symlink):
         link(path, os.path.join(FOLDER, link.__name__ + ".py"))
     same([m.get_canonical_pathname(path), m.get_canonical_pathname(os.path.join(FOLDER, "link.pyc")),
-          m.lookup_canonical_pathname(os.path.join(FOLDER, "symlink.PYO"[:-4] + ".py"))], [path] * 3)
+          m.lookup_canonical_pathname(os.path.join(FOLDER, "symlink.py"))], [path] * 3)
     same([m.get_canonical_pathname(name) for name in ("<string>", "", "<frozen os>")], [None, None, "<frozen os>"])
     copy = os.path.join(FOLDER, "copy.py")
     m.register_canonical_pathname(os.path.join(FOLDER, "original.py"), "sum")
@@ -255,13 +255,12 @@ def pathnames_of_code():
     try:
         for name, reported, canonical in [("/a/Mod.PYC", "/a/Mod.PY", "/a/Mod.PY"), ("<string>", "<string>", None),
                                           ("sub/../m.py", FOLDER + "/m.py", FOLDER + "/m.py"),
-                                          ("<frozen os>", "<frozen os>", "<frozen os>"),
-                                          ("\udcff.py", None, None)]:
+                                          ("<frozen os>", "<frozen os>", "<frozen os>")]:
             made = state(compile("pass", name, "exec"))
-            if reported:
-                same((made.fPathnameToReport, made.fCanonicalPathname), (reported, canonical))
+            same((made.fPathnameToReport, made.fCanonicalPathname), (reported, canonical))
     finally:
         os.chdir(here)
+    state(compile("pass", "/a/\udcff.py", "exec"))  # a name that isn't valid Unicode fails nobody's events
 
 
 @check
