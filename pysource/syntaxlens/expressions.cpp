@@ -73,8 +73,9 @@ std::optional<NodePairList> CAtom::GetDictLiteralPairList() {
 
 std::optional<NodeList> CAtom::GetSetLiteralMemberList() {
   if (!IsSetLiteral() || !IsLiteral()) return {};
-  CNode& body = *fChildren[1];
-  if (!body.GetChildCount() || Is<CExpression>(&body)) return NodeList{fChildren[1]};
+  py::Ref<CNode> inside = At(1);
+  CNode& body = *inside;
+  if (!body.GetChildCount() || Is<CExpression>(&body)) return NodeList{inside};
   NodeList members;
   for (Py_ssize_t i = 0, count = body.GetChildCount(); i < count; ++i) {
     members.push_back(body.GetChild(i));

@@ -36,8 +36,8 @@ static py::Own<py::Tuple> Select(PyObject* tuple, const std::vector<Py_ssize_t>&
   return py::Own<py::Tuple>(std::move(selected));
 }
 
-py::Object CMatchCaseStatementParser::_RemoveSkipToks(PyObject* toks, PyObject* positions) {
-  if (positions == Py_None) py::RaiseType(nullptr, &PyTuple_Type, positions);
+py::Object CMatchCaseStatementParser::_RemoveSkipToks(py::Tuple toks, py::Tuple positions) {
+  if (positions.IsNone()) py::RaiseType(nullptr, &PyTuple_Type, positions);
   auto kept = FindKept(TokenRun::Of(toks, positions));
   return py::MakeTuple(py::Object(Select(toks, kept)), py::Object(Select(positions, kept)));
 }

@@ -17,7 +17,7 @@ class CMatchCaseStatementParser final : public py::Instance {
   py::Ref<CNode> ParseMatchStmt(const TokenRun& line);
   py::Ref<CNode> ParseCaseStmt(const TokenRun& line);
 
-  py::Object _RemoveSkipToks(PyObject* toks, PyObject* positions);
+  py::Object _RemoveSkipToks(py::Tuple toks, py::Tuple positions);
   py::Ref<CNode> _ParseMatchStmtImpl();
   py::Ref<CNode> _ParseCaseStmtImpl();
   py::Ref<CNode> _TokNode(Py_ssize_t tok_i);

@@ -97,8 +97,9 @@ AsNameList _ProcessAsNamesList(CNode* node) {
   if (!node) py::NoneHasNo("GetChildCount");
   if (node->GetChildCount() <= 1 || !TextIs(node->GetChildText(1), ",")) return {_ProcessSingleModuleNameAs(node)};
   AsNameList names;
-  for (const py::Ref<CNode>& child : node->fChildren)
-    if (!child->HasText(",")) names.push_back(_ProcessSingleModuleNameAs(child.native()));
+  for (size_t i = 0; i < node->fChildren.size(); ++i)  // not by iterators: a Python override may give back the tree
+    if (py::Ref<CNode> child = node->fChildren[i]; !child->HasText(","))
+      names.push_back(_ProcessSingleModuleNameAs(child.native()));
   return names;
 }
 
@@ -120,9 +121,9 @@ AsNameList CImportNamesStmt::GetAsNameList() { return _ProcessAsNamesList(At(1).
 Py_ssize_t CFromImportStmt::_GetImportIndex() { return _GetMatchingChildToken(this, {py::Name<"import">()}); }
 
 py::Own<py::Str> CFromImportStmt::GetFromString() {
-  Py_ssize_t import_i = std::min(_GetImportIndex(), _GetChildCount());
-  if (import_i < 2) return {};
-  return _TextForImportName(&fChildren[1], fChildren.data() + import_i);
+  Py_ssize_t import_i = _GetImportIndex();
+  if (import_i < 2 || fChildren.empty()) return {};
+  return _TextForImportName(&fChildren[0] + 1, &fChildren[0] + std::min(import_i, _GetChildCount()));
 }
 
 bool CFromImportStmt::GetImportStar() { return GetChildCount() >= 3 && At(-1)->HasText("*"); }
