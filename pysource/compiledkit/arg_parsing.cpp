@@ -14,17 +14,19 @@ static Py_UCS4 SafeCharAt(PyObject* s, Py_ssize_t i) {
 // One item while it is read: where it starts and where its first separators are.
 struct Item {
   PyObject* text;
-  Py_ssize_t cut;  // what stands before it is taken already
+  Py_ssize_t cut;    // what stands before it is taken already
+  Py_ssize_t first;  // its first character that is no blank
   Py_ssize_t colon = -1, equal = -1, walrus = -1, star = -1;
+
+  Item(PyObject* text, Py_ssize_t start, Py_ssize_t end) : text(text), cut(start), first(SkipBlanks(start, end)) {}
 
   Py_ssize_t SkipBlanks(Py_ssize_t pos, Py_ssize_t end) const {
     while (pos < end && Py_UNICODE_ISSPACE(PyUnicode_READ_CHAR(text, pos))) ++pos;
     return pos;
   }
-  bool IsBlank(Py_ssize_t end) const { return SkipBlanks(cut, end) == end; }
+  bool IsBlank(Py_ssize_t end) const { return first >= end; }
   bool IsSlash(Py_ssize_t end) const {
-    Py_ssize_t slash = SkipBlanks(cut, end);
-    return slash < end && PyUnicode_READ_CHAR(text, slash) == '/' && SkipBlanks(slash + 1, end) == end;
+    return first < end && PyUnicode_READ_CHAR(text, first) == '/' && SkipBlanks(first + 1, end) == end;
   }
   bool HasSeparators() const { return colon != -1 || equal != -1 || walrus != -1 || star != -1; }
 
@@ -87,8 +89,8 @@ py::Object _ParseArgOrSubscriptItems(bool defining, py::Str args_text, Py_ssize_
   if (start >= end) return records;
   bool are_parameters = defining && !are_subscripts;
   bool pos_only = all_pos_only_args, kw_only = false;
-  Py_ssize_t pos_index = 0;
-  Item item{args_text, start};
+  Py_ssize_t pos_index = 0, marked = 0;
+  Item item(args_text, start, end);
   for (tNonNestedScan scan(args_text, kArgStops, start, end); scan.Next();) {
     if (scan.fChar && scan.fChar != ',') {
       item.AddSeparator(scan.fChar, scan.fPos);
@@ -103,8 +105,8 @@ py::Object _ParseArgOrSubscriptItems(bool defining, py::Str args_text, Py_ssize_
       pos_index = -1, pos_only = false, kw_only = true;
     } else if (are_parameters && item.IsSlash(item_end)) {
       record->prefix = py::Object::Share(py::Name<"/">());
-      for (Py_ssize_t i = 0; i < PyList_GET_SIZE(records.get()); ++i)
-        py::Native<CArgTextInfo>(PyList_GET_ITEM(records.get(), i))->pos_only = true;
+      for (; marked < PyList_GET_SIZE(records.get()); ++marked)
+        py::Native<CArgTextInfo>(PyList_GET_ITEM(records.get(), marked))->pos_only = true;
     } else {
       item.CutInto(*record, item_end, defining);
       record->pos_index = pos_index;
@@ -120,7 +122,7 @@ py::Object _ParseArgOrSubscriptItems(bool defining, py::Str args_text, Py_ssize_
     }
     record->CheckValue();
     py::Append(records.get(), record.get());
-    item = {args_text, item_end + 1};
+    item = Item(args_text, item_end + 1, end);
   }
   return records;
 }
