@@ -62,6 +62,8 @@ def test_line_numbers_indentation_and_positions():
     assert (lines[1].fTabsInIndent, lines[1].fSpacesInIndent) == (1, 1)
     assert lines[1].fTokens[-4:] == (("é", (1, 1)), (",", (1, 3)), ("d", (1, 5)), (")", (1, 6)))
     assert [line.fFirstLine for line in read("a = (\n1)\nb\nc\n", 5, 3)] == [5, 7]
+    with pytest.raises(OverflowError, match="value too large to convert to int32_t"):
+        read("a\n", 2**31)
 
 
 def test_the_input_ends_within_a_line():
@@ -201,6 +203,23 @@ def test_lines_of_given_tokens():
             stmtspan.CreateLogical(*data[:3], wrong, *data[4:])
     stmtspan._ReleaseStmtSpanBuilder(builder)
     assert stmtspan._ObtainStmtSpanBuilder() is builder
+
+
+def test_a_builder_released_twice_makes_one_line_at_a_time():
+    builder, text = stmtspan._CStmtSpanBuilder(), "x = f'{a:{b}}'\n"
+    for _ in range(3):
+        stmtspan._ReleaseStmtSpanBuilder(builder)
+    assert fields(text) == ["a", "b"]
+    for seen in (builder, pickle.loads(pickle.dumps(builder))):
+        assert (seen.fToks, seen.fOrigToks[2:4]) == (["x", "=", "f'{a:{b}}'"], ["f'", "{"])
+        assert (seen.fListOfBytesForLineText, len(seen._fExpLogicals)) == ([text.encode()], 2)
+
+
+def test_a_record_of_expressions_that_was_never_filled():
+    record = stmtspan._CEmbeddedExpInfo.__new__(stmtspan._CEmbeddedExpInfo)
+    line = stmtspan.CStmtSpan(0, 0, 1, ["a"], [1], [(0, 0)], False, False, False, "a", embedded_exp_info=record)
+    line.SetScopeName("f")
+    assert (line.GetExpLogicals(), line.GetExpLogicals(0, 0)) == ((), ())
 
 
 def test_words_are_counted():

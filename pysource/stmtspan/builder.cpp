@@ -15,8 +15,16 @@ py::Object _ObtainStmtSpanBuilder() {
   if (unused.empty()) return py::New<_CStmtSpanBuilder>();
   py::Object builder = std::move(unused.back());
   unused.pop_back();
-  if (!py::NativeOrNull<_CStmtSpanBuilder>(builder.get()))
-    py::Raise(PyExc_TypeError, "Cannot convert %.200s to %.200s", Py_TYPE(builder.get())->tp_name, "_CStmtSpanBuilder");
+  if (!builder.IsNone() && !py::NativeOrNull<_CStmtSpanBuilder>(builder.get()))
+    py::RaiseType(nullptr, py::type<_CStmtSpanBuilder>, builder.get());
+  return builder;
+}
+
+// A builder that was released twice may be at work already.
+py::Object ObtainIdleBuilder() {
+  py::Object builder = _ObtainStmtSpanBuilder();
+  if (builder.IsNone()) py::NoneHasNo("CreateLogical");
+  if (py::Native<_CStmtSpanBuilder>(builder.get())->IsBuilding()) return py::New<_CStmtSpanBuilder>();
   return builder;
 }
 
@@ -25,22 +33,37 @@ void _ReleaseStmtSpanBuilder(PyObject* builder) { UnusedBuilders().push_back(py:
 // ---- building a line
 
 void _CStmtSpanBuilder::_ConvertTokens(PyObject* toks) {
-  for (Py_ssize_t i = 0; i < PyList_GET_SIZE(toks); ++i) {
-    py::Object tok = AsStr(PyList_GET_ITEM(toks, i));
+  for (Py_ssize_t i = 0, count = py::Length(toks); i < count; ++i) {
+    py::Object tok = AsStr(py::Object::Take(PySequence_GetItem(toks, i)).get());
     if (tok.IsNone()) py::Raise(PyExc_TypeError, "object of type 'NoneType' has no len()");
     if (PyUnicode_GET_LENGTH(tok.get()) <= kLongestInternedToken) tok = Intern(tok.get());
-    py::Check(PyList_SetItem(toks, i, tok.release()));
+    py::Check(PySequence_SetItem(toks, i, tok.get()));
   }
 }
 
+struct _CStmtSpanBuilder::Work {
+  _CStmtSpanBuilder& builder;
+  explicit Work(_CStmtSpanBuilder& b) : builder(b) {
+    if (b.fIsBuilding) py::Raise(PyExc_RuntimeError, "the builder is at work on another line");
+    b.fIsBuilding = true;
+  }
+  ~Work() {
+    builder.fRows = {};  // their text goes
+    builder.fIsBuilding = false;
+  }
+};
+
 py::Ref<CStmtSpan> _CStmtSpanBuilder::Build(const LineData& data, const TokenLists& lists, SourceRows rows) {
+  Work work(*this);
+  const int32_t start_line = ToInt32(data.start_line), first_col = ToInt32(data.first_col);
   fOrigToks = fToks = lists.toks;
   fOrigTokTypes = fTokTypes = lists.ttypes;
   fOrigPositions = fPositions = lists.positions;
-  fFirstLine = data.start_line;
+  fFirstLine = start_line;
   fLineText = data.line_text;
   fRows = rows;
-  fRowStarts.clear();
+  fRowsWereNeeded = false;
+  fListOfBytesForLineText = {};
   _fExpLogicals = {};
 
   py::Object ltype = data.ltype, local_scope = data.local_scope;
@@ -51,7 +74,6 @@ py::Ref<CStmtSpan> _CStmtSpanBuilder::Build(const LineData& data, const TokenLis
   }
   fStmtType = ltype;
   if (data.may_embed) _FindAllExpLogicals();
-  if (rows) fRows = {};  // the caller's text goes
 
   py::Ref<_CEmbeddedExpInfo> embedded;
   if (_fExpLogicals || fToks.get() != fOrigToks.get()) {
@@ -59,8 +81,8 @@ py::Ref<CStmtSpan> _CStmtSpanBuilder::Build(const LineData& data, const TokenLis
     embedded->Init(_fExpLogicals.OrNone(), fOrigToks.get(), fOrigTokTypes.get(), fOrigPositions.get());
   }
   py::Ref<CStmtSpan> line = py::New<CStmtSpan>();
-  line->_Init(data.indent, data.start_line, data.line_count, fToks, fTokTypes, fPositions, data.spaces_in_indent,
-              data.tabs_in_indent, data.incomplete, data.line_text, ltype, embedded, data.end_position, data.first_col,
+  line->_Init(data.indent, start_line, data.line_count, fToks, fTokTypes, fPositions, data.spaces_in_indent,
+              data.tabs_in_indent, data.incomplete, data.line_text, ltype, embedded, data.end_position, first_col,
               local_scope);
   if (!embedded) LeaveToReferenceCount(line);
   return line;
@@ -88,7 +110,7 @@ void _CStmtSpanBuilder::_AddToExpLogicals(const Lines& lines) {
 // Replaces the tokens of each f-string by one that holds its source text.
 std::vector<_CStmtSpanBuilder::JoinedFstring> _CStmtSpanBuilder::JoinFstrings() {
   Items toks(fToks), ttypes(fTokTypes), positions(fPositions);
-  const Py_ssize_t count = ttypes.size();
+  const Py_ssize_t count = toks.size();
   Py_ssize_t first_i = 0;
   while (first_i < count && AsInt(ttypes[first_i]) != kTokenId_FSTRING_START) ++first_i;
   if (first_i == count) return {};
@@ -118,12 +140,16 @@ std::vector<_CStmtSpanBuilder::JoinedFstring> _CStmtSpanBuilder::JoinFstrings() 
   return joined;
 }
 
+void _CStmtSpanBuilder::FindValueIndex() {
+  if (IsType(kTypeStatement)) fValueIndex = NonNestedFindTokenIndex(py::Name<"=">(), fToks.OrNone());
+}
+
 // One walk over the tokens. Strings can be type hints, except as the values of Literal and as the metadata of
 // Annotated, which is all after its first element.
 void _CStmtSpanBuilder::_FindAllExpLogicals() {
   std::vector<JoinedFstring> joined = JoinFstrings();
   auto next_joined = joined.begin();
-  if (IsType(kTypeStatement)) fValueIndex = NonNestedFindTokenIndex(py::Name<"=">(), fToks.OrNone());
+  FindValueIndex();
   Tokens toks(fToks);
   Items ttypes(fTokTypes);
   Py_ssize_t parens = 0, brackets = 0, braces = 0;
@@ -134,7 +160,7 @@ void _CStmtSpanBuilder::_FindAllExpLogicals() {
   constexpr Py_ssize_t none = PY_SSIZE_T_MIN;
   Py_ssize_t literal_level = none, annotated_level = none;  // of square brackets
   bool in_metadata = false;
-  for (Py_ssize_t i = 0; i < ttypes.size(); ++i) {
+  for (Py_ssize_t i = 0; i < toks.size(); ++i) {
     if (next_joined != joined.end() && next_joined->token_i == i) {
       _AddToExpLogicals((next_joined++)->fields);
       continue;
@@ -189,7 +215,9 @@ void _CStmtSpanBuilder::_FindAllExpLogicals() {
 // ---- the source of the line
 
 const SourceRows& _CStmtSpanBuilder::Rows() {
+  fRowsWereNeeded = true;
   if (!fRows) {
+    if (fLineText.text) fLineText = {py::ToPython(fLineText)};
     std::string_view text = fLineText.text ? py::ViewStr(fLineText.text.get()) : std::string_view();
     fRowStarts = FindRowStarts(text);
     fRows = SourceRows(text, fRowStarts);
@@ -205,19 +233,54 @@ Py_ssize_t _CStmtSpanBuilder::TokenEnd(Py_ssize_t i) {
 }
 
 py::Object _CStmtSpanBuilder::_GetOrigStrForTokens(Py_ssize_t start_i, Py_ssize_t end_i) {
-  Py_ssize_t end = end_i < Items(fToks).size() ? TokenEnd(end_i - 1) : Rows().end();
-  return py::MakeStr(Rows().Text(TokenStart(start_i), end));
+  const Py_ssize_t start = TokenStart(start_i);
+  if (end_i <= start_i) return py::MakeStr("");
+  return py::MakeStr(Rows().Text(start, end_i < Items(fToks).size() ? TokenEnd(end_i - 1) : Rows().end()));
 }
 
-py::Object _CStmtSpanBuilder::_GetBytesForRow(Py_ssize_t row) { return py::MakeBytes(Rows().Row(row)); }
+// ---- what Python sees
 
-std::string _CStmtSpanBuilder::_GetSpacePrefix(Py_ssize_t row, Py_ssize_t col) {
-  return std::string(Rows().CharactersBefore({row, col}), ' ');
+void _CStmtSpanBuilder::ShowLists() {
+  auto show = [](py::Object& received, py::Object& working) {
+    const bool are_same = received.get() == working.get();
+    for (py::Object* list : {&received, &working})
+      if (*list && !PyList_CheckExact(list->get())) *list = py::Object::Take(PySequence_List(list->get()));
+    if (are_same) working = received;
+  };
+  show(fOrigToks, fToks);
+  show(fOrigTokTypes, fTokTypes);
+  show(fOrigPositions, fPositions);
+  if (fRowsWereNeeded) ListOfBytesForLineText();
 }
 
-py::Object _CStmtSpanBuilder::ListOfBytesForLineText() const {
-  if (!fRows) return py::Object::None();
-  py::Object list = py::MakeList();
-  for (Py_ssize_t row = 0; row < fRows.size(); ++row) py::Append(list.get(), py::MakeBytes(fRows.Row(row)).get());
-  return list;
+const py::Object& _CStmtSpanBuilder::ListOfBytesForLineText() {
+  if (!fListOfBytesForLineText) {
+    py::Object list = py::MakeList();
+    const Py_ssize_t count = Rows().end() > 0 ? fRows.size() : 0;
+    for (Py_ssize_t row = 0; row < count; ++row) py::Append(list.get(), py::MakeBytes(fRows.Row(row)).get());
+    fListOfBytesForLineText = list;
+  }
+  return fListOfBytesForLineText;
+}
+
+py::Object _CStmtSpanBuilder::State() {
+  ShowLists();
+  return py::MakeTuple(_fExpLogicals, py::ToPython(fFirstLine), py::ToPython(fLineText), fListOfBytesForLineText,
+                       fOrigPositions, fOrigTokTypes, fOrigToks, fPositions, fStmtType, fTokTypes, fToks);
+}
+
+void _CStmtSpanBuilder::SetState(py::Tuple state) {
+  py::CheckState(self(), state, 11);
+  Work work(*this);
+  PyObject** next = &PyTuple_GET_ITEM(state.get(), 0);
+  auto take = [&] { return py::Object::ShareUnlessNone(*next++); };
+  _fExpLogicals = take();
+  fFirstLine = py::Convert<Py_ssize_t>::From(take().OrNone(), nullptr);
+  fLineText = {take()};
+  fListOfBytesForLineText = take();
+  for (py::Object* list : {&fOrigPositions, &fOrigTokTypes, &fOrigToks, &fPositions}) *list = take();
+  fStmtType = take();
+  if (fStmtType) fStmtType = FindStatementType(fStmtType.get());
+  fTokTypes = take();
+  fToks = take();
 }

@@ -16,7 +16,7 @@ struct LineData {
   SourceText line_text;
   py::Object ltype;  // empty: to be found out
   py::Object end_position;
-  int32_t first_col = 0;
+  Py_ssize_t first_col = 0;
   py::Object local_scope;
   bool find_local_scope = true;
   bool may_embed = true;  // false: there is no string and no comment in it
@@ -34,6 +34,7 @@ class _CStmtSpanBuilder final : public py::Instance {
   py::Object fPositions;
   Py_ssize_t fFirstLine = 0;
   SourceText fLineText;
+  py::Object fListOfBytesForLineText;  // its rows, for Python
   py::Object fStmtType;
   py::Object _fExpLogicals;  // list of the expressions found, or empty
 
@@ -58,20 +59,29 @@ class _CStmtSpanBuilder final : public py::Instance {
   bool _InTypeHint(Py_ssize_t token_i, Py_ssize_t sqb_count, Py_ssize_t curly_count, Py_ssize_t paren_count) const;
   py::Ref<CStmtSpan> _CreateCommentedTypeExpLogical(Py_ssize_t tok_i);
   py::Ref<CStmtSpan> _CreateStringifiedTypeHintExpLogical(Py_ssize_t tok_i);
-  py::Ref<CStmtSpan> _CreateExpLogicalFromText(std::string_view text, PyObject* ltype, Py_ssize_t first_lineno,
+  py::Ref<CStmtSpan> _CreateExpLogicalFromText(std::string_view text, const py::Object& ltype, Py_ssize_t first_lineno,
                                                Py_ssize_t first_col);
 
   Lines _FindFstringFields(Py_ssize_t start_i, Py_ssize_t end_i);
   Lines _FindFromSingleFstringField(Py_ssize_t start_i, Py_ssize_t end_i);
   py::Object _GetOrigStrForTokens(Py_ssize_t start_i, Py_ssize_t end_i);
-  py::Object _GetBytesForRow(Py_ssize_t row);
-  std::string _GetSpacePrefix(Py_ssize_t row, Py_ssize_t col);
-  py::Object ListOfBytesForLineText() const;  // None until the rows have been needed
+
+  bool IsBuilding() const { return fIsBuilding; }
+
+  // What Python sees of a builder, and may change.
+  void ShowLists();                            // the token lists become lists, the rows needed so far one more
+  const py::Object& ListOfBytesForLineText();  // made when it is needed
+  void FindValueIndex();                       // before strings are looked at with _InTypeHint
+  py::Object State();                          // for pickles: the fields, in the order of their names
+  void SetState(py::Tuple state);
 
  private:
+  struct Work;  // done by one at a time
   SourceRows fRows;
+  bool fRowsWereNeeded = false;
   std::vector<Py_ssize_t> fRowStarts;
   Py_ssize_t fValueIndex = -1;  // of the "=" that a type statement's value follows
+  bool fIsBuilding = false;
 
   bool IsType(const py::Variable& type) const { return fStmtType.get() == type.get(); }
   const SourceRows& Rows();
@@ -98,9 +108,11 @@ Py_ssize_t _FindCommentedTypeHintOffset(std::string_view comment);
 py::Object _ObtainStmtSpanBuilder();
 void _ReleaseStmtSpanBuilder(PyObject* builder);
 
+py::Object ObtainIdleBuilder();
+
 // Lends a builder to a function that makes a line. One whose work failed is dropped.
 auto WithBuilder(auto make) {
-  py::Object builder = _ObtainStmtSpanBuilder();
+  py::Object builder = ObtainIdleBuilder();
   auto line = make(*py::Native<_CStmtSpanBuilder>(builder.get()));
   _ReleaseStmtSpanBuilder(builder.get());
   return line;

@@ -4,6 +4,7 @@
 
 Py_ssize_t _FindFstringEnd(PyObject* tok_type_list, Py_ssize_t fstring_start_i) {
   Items ttypes(tok_type_list);
+  if (fstring_start_i >= ttypes.size()) return -1;
   Py_ssize_t depth = 1;
   for (Py_ssize_t i = fstring_start_i + 1; i < ttypes.size(); ++i) {
     int id = AsInt(ttypes[i]);
@@ -82,7 +83,10 @@ _CStmtSpanBuilder::Lines _CStmtSpanBuilder::_FindFromSingleFstringField(Py_ssize
   const auto [expression_end, spec_colon] = SplitField(ttypes, start_i, end_i);
   const SourceRows& rows = Rows();
   const bool runs_to_end = expression_end >= positions.size();
-  const Place open = start_i > 0 ? rows.PlaceOf(TokenEnd(start_i - 1)) : Place(0, 0);
+  Place open(0, 0);
+  if (py::Object replacement = ReplacementOfFindTokenEndPosition(); replacement && start_i > 0)
+    open = Place(py::Call(replacement.get(), toks[start_i - 1], positions[start_i - 1]).get());
+  else if (start_i > 0) open = rows.PlaceOf(TokenEnd(start_i - 1));
   const Place close = runs_to_end ? rows.EndPlace() : Place(positions[expression_end]);
 
   LineData data;

@@ -21,6 +21,7 @@ void CStmtSpan::_Init(int32_t indent, int32_t start_line, int32_t line_count, co
                       const py::Object& local_scope) {
   fType = ltype;
   fToks = AsTuple(toks);
+  fTokenCount = PyTuple_GET_SIZE(fToks.get());
   fTokTypes = AsTuple(ttypes);
   fPositions = AsTuple(positions);
   fParsed = 0;
@@ -31,7 +32,6 @@ void CStmtSpan::_Init(int32_t indent, int32_t start_line, int32_t line_count, co
   fFirstLine = start_line;
   fFirstCol = first_col;
   fLineCount = line_count;
-  fTokenCount = PyTuple_GET_SIZE(fToks.OrNone());
   fTypeEquivs = fArgTypeEquivs = {};
   fLocalScopeName = local_scope;
   fLineText = line_text;
@@ -67,7 +67,9 @@ py::Object CStmtSpan::_GetEndPosition(Py_ssize_t token_i) const {
   if (token_i == -1 && fEndPosition) return fEndPosition;
   if (token_i < 0 || token_i >= fTokenCount) token_i = fTokenCount - 1;
   if (token_i < 0) py::Raise(PyExc_IndexError, "tuple index out of range");
-  return FindTokenEndPosition(Tokens(fToks)[token_i], Items(fPositions)[token_i]);
+  PyObject *tok = Tokens(fToks)[token_i], *start = Items(fPositions)[token_i];
+  py::Object replacement = ReplacementOfFindTokenEndPosition();
+  return replacement ? py::Call(replacement.get(), tok, start) : FindTokenEndPosition(tok, start);
 }
 
 // ---- what the analysis attaches
@@ -96,11 +98,6 @@ void CStmtSpan::SetScopeName(PyObject* scope_name) {
 }
 void CStmtSpan::SetLocalScopeName(PyObject* scope_name) { fLocalScopeName = StrOrEmpty(scope_name); }
 
-void CStmtSpan::SetLineRange(int32_t first_lineno, int32_t line_count) {
-  fFirstLine = first_lineno;
-  fLineCount = line_count;
-}
-
 // ---- embedded expressions
 
 void _CEmbeddedExpInfo::Init(PyObject* exp_logicals, PyObject* toks, PyObject* tok_types, PyObject* positions) {
@@ -114,14 +111,13 @@ const _CEmbeddedExpInfo* CStmtSpan::EmbeddedExpInfo() const {
   PyObject* info = _fEmbeddedExpInfo.OrNone();
   if (info == Py_None) return nullptr;
   auto* native = py::NativeOrNull<_CEmbeddedExpInfo>(info);
-  if (!native)
-    py::Raise(PyExc_TypeError, "Cannot convert %.200s to %.200s", Py_TYPE(info)->tp_name, "_CEmbeddedExpInfo");
+  if (!native) py::RaiseType(nullptr, py::type<_CEmbeddedExpInfo>, info);
   return native;
 }
 
 py::Object CStmtSpan::GetExpLogicals() const {
   const _CEmbeddedExpInfo* info = EmbeddedExpInfo();
-  return info ? info->fExpLogicals : py::Object::Take(PyTuple_New(0));
+  return info && info->fExpLogicals ? info->fExpLogicals : py::Object::Take(PyTuple_New(0));
 }
 
 py::Object CStmtSpan::ExpLogicalsAt(PyObject* lineno, PyObject* col) const {
@@ -163,7 +159,7 @@ static py::Ref<_CEmbeddedExpInfo> CopyInfo(const _CEmbeddedExpInfo& info, Copies
   copy->fAllTokTypes = info.fAllTokTypes;
   copy->fAllPositions = info.fAllPositions;
   py::Object lines = py::MakeList();
-  for (py::Object line : py::Each(info.fExpLogicals.get()))
+  for (py::Object line : py::Each(info.fExpLogicals.OrNone()))
     py::Append(lines.get(), CopyLine(py::Convert<CStmtSpan&>::From(line.get(), "exp_logicals"), copies).get());
   copy->fExpLogicals = AsTuple(lines);
   return copy;
@@ -172,12 +168,15 @@ static py::Ref<_CEmbeddedExpInfo> CopyInfo(const _CEmbeddedExpInfo& info, Copies
 static py::Ref<CStmtSpan> CopyLine(const CStmtSpan& line, Copies& copies) {
   py::Ref<CStmtSpan>& known = copies[&line];
   if (known) return known;
+  py::Recursion one_level;
   auto copy = py::New<CStmtSpan>();
   known = copy;
-  const _CEmbeddedExpInfo* info = line.EmbeddedExpInfo();
+  py::Object embedded = line._fEmbeddedExpInfo;
+  if (auto* info = py::NativeOrNull<_CEmbeddedExpInfo>(embedded.get())) embedded = CopyInfo(*info, copies);
+  else if (embedded) embedded = py::CallMethod(embedded.get(), py::Name<"Copy">());
   copy->_Init(line.fIndentLevel, line.fFirstLine, line.fLineCount, line.fToks, line.fTokTypes, line.fPositions,
-              line.fSpacesInIndent, line.fTabsInIndent, line.fIncomplete, line.fLineText, line.fType,
-              info ? CopyInfo(*info, copies) : py::Object(), line.fEndPosition, line.fFirstCol, line.fLocalScopeName);
+              line.fSpacesInIndent, line.fTabsInIndent, line.fIncomplete, line.fLineText, line.fType, embedded,
+              line.fEndPosition, line.fFirstCol, line.fLocalScopeName);
   copy->fScopeName = line.fScopeName;
   copy->fParsed = line.fParsed;
   copy->fTypeEquivs = line.fTypeEquivs;

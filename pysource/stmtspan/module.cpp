@@ -20,29 +20,43 @@ struct Sized {
 using Int32 = Sized<int32_t>;
 using Int8 = Sized<int8_t>;
 
+// A str, tuple or the like, or None, whose error doesn't name the argument.
+template <class T>
+struct Unnamed {
+  T value;
+  operator PyObject*() const { return value; }
+};
+
 }  // namespace
 
 template <class T>
 struct py::Convert<Sized<T>> {
-  static Sized<T> From(PyObject* o, const char* name) {
-    Py_ssize_t value = Convert<Py_ssize_t>::From(o, name);
-    if (value != static_cast<T>(value))
+  static Sized<T> From(PyObject* o, const char*) {
+    int overflow;
+    Py_ssize_t value = PyLong_AsLongAndOverflow(Object::Take(PyNumber_Index(o)).get(), &overflow);
+    if (overflow || value != static_cast<T>(value))
       Raise(PyExc_OverflowError, "value too large to convert to %s", sizeof(T) == 4 ? "int32_t" : "int8_t");
     return {static_cast<T>(value)};
   }
+};
+template <class T>
+struct py::Convert<Unnamed<T>> {
+  static Unnamed<T> From(PyObject* o, const char*) { return {Convert<T>::From(o, nullptr)}; }
 };
 
 namespace {
 
 py::Variable kNotSpecified;  // the default of a local scope name that is to be found out
+py::Variable gNamespace;     // of the module
+py::Variable gFindTokenEndPosition;
 
 constexpr auto Own = &py::Object::ShareUnlessNone;
 
-template <class Sequence>
+template <class Sequence, class Str, class Tuple>
 void InitLine(CStmtSpan& line, Int32 indent, Int32 start_line, Int32 line_count, Sequence toks, Sequence ttypes,
-              Sequence positions, bool spaces_in_indent, bool tabs_in_indent, bool incomplete, py::Str line_text,
-              py::Str ltype, PyObject* embedded_exp_info, py::Tuple end_position, Int32 first_col,
-              py::Str local_scope) {
+              Sequence positions, bool spaces_in_indent, bool tabs_in_indent, bool incomplete, Str line_text, Str ltype,
+              PyObject* embedded_exp_info, Tuple end_position, Int32 first_col, Str local_scope) {
+  if (!PyObject_GC_IsTracked(line.self())) PyObject_GC_Track(line.self());
   line._Init(indent, start_line, line_count, py::Object::Share(toks), py::Object::Share(ttypes),
              py::Object::Share(positions), spaces_in_indent, tabs_in_indent, incomplete, {Own(line_text)}, Own(ltype),
              Own(embedded_exp_info), Own(end_position), first_col, Own(local_scope));
@@ -54,21 +68,22 @@ py::Object ListOf(const _CStmtSpanBuilder::Lines& lines) {
   return list;
 }
 
+py::Object TypeOrEmpty(PyObject* ltype) { return ltype == Py_None ? py::Object() : FindStatementType(ltype); }
+
 py::Ref<CStmtSpan> BuilderCreateLogical(_CStmtSpanBuilder& builder, Int32 indent, Int32 start_line, Int32 line_count,
                                         PyObject* toks, PyObject* ttypes, PyObject* positions, bool spaces_in_indent,
-                                        bool tabs_in_indent, bool incomplete, py::Str line_text, py::Str ltype,
-                                        py::Tuple end_position, Int32 first_col, PyObject* local_scope,
-                                        bool owns_lists) {
+                                        bool tabs_in_indent, bool incomplete, Unnamed<py::Str> line_text,
+                                        Unnamed<py::Str> ltype, py::Tuple end_position, Int32 first_col,
+                                        PyObject* local_scope, bool owns_lists) {
   auto own_list = [&](PyObject* items) {
-    if (!owns_lists) return py::Object::Take(PySequence_List(items));
-    if (!PyList_CheckExact(items)) RaiseExpected("list", items);
-    return py::Object::Share(items);
+    return owns_lists ? py::Object::Share(items) : py::Object::Take(PySequence_List(items));
   };
   const TokenLists lists{own_list(toks), own_list(ttypes), own_list(positions)};
   _CStmtSpanBuilder::_ConvertTokens(lists.toks.get());
+  for (const py::Object& list : {lists.toks, lists.ttypes, lists.positions})
+    if (!PyList_CheckExact(list.get())) RaiseExpected("list", list.get());
   const bool find_local_scope = local_scope == kNotSpecified.get();
-  if (!find_local_scope && local_scope != Py_None && !PyUnicode_CheckExact(local_scope))
-    RaiseExpected("str", local_scope);
+  if (!find_local_scope) py::Convert<py::Str>::From(local_scope, "local_scope");
   return builder.Build({.indent = indent,
                         .start_line = start_line,
                         .line_count = line_count,
@@ -76,7 +91,7 @@ py::Ref<CStmtSpan> BuilderCreateLogical(_CStmtSpanBuilder& builder, Int32 indent
                         .tabs_in_indent = tabs_in_indent,
                         .incomplete = incomplete,
                         .line_text = {Own(line_text)},
-                        .ltype = ltype.IsNone() ? py::Object() : FindStatementType(ltype),
+                        .ltype = TypeOrEmpty(ltype),
                         .end_position = Own(end_position),
                         .first_col = first_col,
                         .local_scope = find_local_scope ? py::Object() : Own(local_scope),
@@ -86,7 +101,7 @@ py::Ref<CStmtSpan> BuilderCreateLogical(_CStmtSpanBuilder& builder, Int32 indent
 
 py::Object CreateLogical(Int32 indent, Int32 start_line, Int32 line_count, PyObject* toks, PyObject* ttypes,
                          PyObject* positions, bool spaces_in_indent, bool tabs_in_indent, bool incomplete,
-                         py::Str line_text, py::Str ltype, py::Tuple end_position, Int32 first_col,
+                         Unnamed<py::Str> line_text, Unnamed<py::Str> ltype, py::Tuple end_position, Int32 first_col,
                          PyObject* local_scope) {
   return WithBuilder([&](_CStmtSpanBuilder& builder) {
     return BuilderCreateLogical(builder, indent, start_line, line_count, toks, ttypes, positions, spaces_in_indent,
@@ -130,27 +145,32 @@ void AddLines(py::Module& module) {
   const py::Args data = {LINE_DATA, {"ltype"}, {"embedded_exp_info"}, {"end_position"}, {"first_col"}, {"local_scope"}};
   using Line = CStmtSpan;
   py::Class<Line>(module, "CStmtSpan")
-      .Init<&InitLine<PyObject*>>({LINE_DATA,
-                                   {"ltype", nullptr},
-                                   {"embedded_exp_info", nullptr},
-                                   {"end_position", nullptr},
-                                   {"first_col", 0},
-                                   {"local_scope", nullptr}})
-      .Method<&InitLine<py::Tuple>>("_Init", data)
+      .Init<&InitLine<PyObject*, Unnamed<py::Str>, Unnamed<py::Tuple>>>({LINE_DATA,
+                                                                         {"ltype", nullptr},
+                                                                         {"embedded_exp_info", nullptr},
+                                                                         {"end_position", nullptr},
+                                                                         {"first_col", 0},
+                                                                         {"local_scope", nullptr}})
+      .Method<&InitLine<py::Tuple, py::Str, py::Tuple>>("_Init", data)
       .Method<&Line::Copy>("Copy")
       .Method<[](Line& line, PyObject*) { return line.Copy(); }>("__deepcopy__", {{"memo", nullptr}})
       .Method<&Line::GetTokenString>("GetTokenString", {{"i"}, {"skip_error_prefix", false}})
       .Method<&Line::GetTokenType>("GetTokenType", {{"i"}, {"skip_error_prefix", false}})
       .Method<&Line::AppendTypeEquiv>("AppendTypeEquiv", {{"name"}, {"ibytes"}})
       .Method<&Line::AppendArgTypeEquiv>("AppendArgTypeEquiv", {{"name"}, {"ibytes"}})
-      .Method<[](Line& line, Int32 first, Int32 count) { line.SetLineRange(first, count); }>(
-          "SetLineRange", {{"first_lineno"}, {"line_count"}})
+      .Method<[](Line& line, PyObject* first_lineno, PyObject* line_count) {
+        line.fFirstLine = py::Convert<Int32>::From(first_lineno, nullptr);
+        line.fLineCount = py::Convert<Int32>::From(line_count, nullptr);
+      }>("SetLineRange", {{"first_lineno"}, {"line_count"}})
       .Method<[](Line& line, Int8 parsed) { line.SetParsed(parsed); }>("SetParsed", {{"parsed"}})
       .Method<&Line::SetScopeName>("SetScopeName", {{"scope_name"}})
       .Method<&Line::SetLocalScopeName>("SetLocalScopeName", {{"scope_name"}})
       .Method<&Line::ClearDerivedInfo>("ClearDerivedInfo")
       .Method<&Line::ExpLogicalsAt>("GetExpLogicals", {{"lineno", -1}, {"col", -1}})
-      .Method<&Line::_GetEndPosition>("_GetEndPosition", {{"token_i", -1}})
+      .Method<[](Line& line, PyObject* token_i) {
+        const bool is_unset = py::Equal(token_i, py::ToPython(-1).get());
+        return line._GetEndPosition(is_unset ? -1 : PyNumber_AsSsize_t(token_i, nullptr));
+      }>("_GetEndPosition", {{"token_i", -1}})
       .Method<&Line::_GetWords>("_GetWords", {{"include_exp_logicals"}})
       .Method<[](Line& line, Py_ssize_t diff, py::Dict code, py::Dict strings, py::Dict comments) {
         line.UpdateWordDicts(diff, code, strings, comments);
@@ -160,7 +180,7 @@ void AddLines(py::Module& module) {
       }>("_UpdateSingleWordDict", {{"diff"}, {"word_list"}, {"word_dict"}})
       // lines are born converted and joined; code that still asks for it gets nothing done
       .Method<[](Line&, PyObject*) {}>("_ConvertTokens", {{"toks"}})
-      .Method<[](Line&, py::Rest) {}>("_JoinAndReplaceFstringTokens")
+      .Method<[](Line&, py::Rest, py::Keywords) {}>("_JoinAndReplaceFstringTokens")
       .ReadOnly<&Line::fType>("fType")
       .ReadOnly<&Line::fToks>("fToks")
       .ReadOnly<&Line::fTokTypes>("fTokTypes")
@@ -206,30 +226,40 @@ void AddReader(py::Module& module) {
       .Method<[](CStmtSpanParser&, PyObject* readline, Py_ssize_t lineno, Py_ssize_t line_count) {
         return CStmtSpanParser::GetStmtSpanList(readline, lineno, line_count);
       }>("GetStmtSpanList", {{"readline"}, {"lineno", 0}, {"line_count", -1}})
+      .Pickled()
       .Done();
   // each read makes its own of these
   py::Class<_CTokenizeContext>(module, "_CTokenizeContext")
       .Init<[](_CTokenizeContext&, CStmtSpanParser*, CCodeLexer*) {}>({{"parser"}, {"tokenizer"}})
+      .Pickled()
       .Done();
   py::Class<_CReadState>(module, "_CReadState")
       .Init<[](_CReadState& state, PyObject* readline, Py_ssize_t lineno) {
         state.fReadline = py::Object::Share(readline);
         state.fLineno = lineno;
       }>({{"readline"}, {"lineno"}})
+      .Pickled<&_CReadState::fLineno, &_CReadState::fReadline>()
       .Done();
 }
 
+using Builder = _CStmtSpanBuilder;
+
+template <py::Object Builder::*list>
+py::Object Shown(Builder& builder) {
+  builder.ShowLists();
+  return builder.*list;
+}
+
 void AddBuilder(py::Module& module) {
-  using Builder = _CStmtSpanBuilder;
   py::Class<Builder>(module, "_CStmtSpanBuilder")
+      .Init<[](Builder&, py::Rest, py::Keywords) {}>()
       .Method<&BuilderCreateLogical>("CreateLogical", {LINE_DATA,
                                                        {"ltype", nullptr},
                                                        {"end_position", nullptr},
                                                        {"first_col", 0},
                                                        {"local_scope", kNotSpecified.value},
                                                        {"owns_lists", false}})
-      .Method<[](Builder&, py::NotNone<py::List> toks) { Builder::_ConvertTokens(toks.value); }>("_ConvertTokens",
-                                                                                                 {{"toks"}})
+      .Method<[](Builder&, PyObject* toks) { Builder::_ConvertTokens(toks); }>("_ConvertTokens", {{"toks"}})
       .Method<[](Builder& builder) {
         Builder::StatementType found = builder._FindStmtSpanType();
         return py::MakeTuple(found.type, found.local_scope);
@@ -246,7 +276,11 @@ void AddBuilder(py::Module& module) {
       .Method<&Builder::_IsTypeParamDeclHint>("_IsTypeParamDeclHint", {{"token_i"}, {"nesting_count"}})
       .Method<&Builder::_ScanBackForHintPrefixToken>(
           "_ScanBackForHintPrefixToken", {{"token_i"}, {"nesting_count"}, {"hint_colon_level"}, {"include_arrow"}})
-      .Method<&Builder::_InTypeHint>("_InTypeHint", {{"token_i"}, {"sqb_count"}, {"curly_count"}, {"paren_count"}})
+      .Method<[](Builder& builder, Py_ssize_t token_i, Py_ssize_t sqb_count, Py_ssize_t curly_count,
+                 Py_ssize_t paren_count) {
+        builder.FindValueIndex();
+        return builder._InTypeHint(token_i, sqb_count, curly_count, paren_count);
+      }>("_InTypeHint", {{"token_i"}, {"sqb_count"}, {"curly_count"}, {"paren_count"}})
       .Method<[](Builder& builder, Py_ssize_t start_i, Py_ssize_t end_i) {
         return ListOf(builder._FindFstringFields(start_i, end_i));
       }>("_FindFstringFields", {{"start_i"}, {"end_i"}})
@@ -254,9 +288,12 @@ void AddBuilder(py::Module& module) {
         return ListOf(builder._FindFromSingleFstringField(start_i, end_i));
       }>("_FindFromSingleFstringField", {{"start_i"}, {"end_i"}})
       .Method<[](Builder& builder, Py_ssize_t row, Py_ssize_t col) {
-        return py::MakeStr(builder._GetSpacePrefix(row, col));
+        PyObject* bytes = Items(builder.ListOfBytesForLineText())[row];
+        return py::MakeStr(std::string(CharOffsetForUtf8Offset(bytes, col), ' '));
       }>("_GetSpacePrefix", {{"row"}, {"col"}})
-      .Method<&Builder::_GetBytesForRow>("_GetBytesForRow", {{"row"}})
+      .Method<[](Builder& builder, Py_ssize_t row) {
+        return py::Object::Share(Items(builder.ListOfBytesForLineText())[row]);
+      }>("_GetBytesForRow", {{"row"}})
       .Method<&Builder::_GetOrigStrForTokens>("_GetOrigStrForTokens", {{"start_i"}, {"end_i"}})
       .Method<[](Builder&, PyObject* ttypes, Py_ssize_t start_i) { return _FindFstringEnd(ttypes, start_i); }>(
           "_FindFstringEnd", {{"tok_type_list"}, {"fstring_start_i"}})
@@ -267,22 +304,21 @@ void AddBuilder(py::Module& module) {
       .Method<&Builder::_CreateCommentedTypeExpLogical>("_CreateCommentedTypeExpLogical", {{"tok_i"}})
       .Method<&Builder::_CreateStringifiedTypeHintExpLogical>("_CreateStringifiedTypeHintExpLogical", {{"tok_i"}})
       .Method<[](Builder& builder, py::NotNone<py::Str> text, py::Str ltype, Py_ssize_t lineno, Py_ssize_t col) {
-        return builder._CreateExpLogicalFromText(py::ViewStr(text.value), ltype, lineno, col);
+        return builder._CreateExpLogicalFromText(py::ViewStr(text.value), TypeOrEmpty(ltype), lineno, col);
       }>("_CreateExpLogicalFromText", {{"text"}, {"ltype"}, {"first_lineno"}, {"first_col"}})
-      .ReadOnly<&Builder::fOrigToks>("fOrigToks")
-      .ReadOnly<&Builder::fOrigTokTypes>("fOrigTokTypes")
-      .ReadOnly<&Builder::fOrigPositions>("fOrigPositions")
-      .ReadOnly<&Builder::fToks>("fToks")
-      .ReadOnly<&Builder::fTokTypes>("fTokTypes")
-      .ReadOnly<&Builder::fPositions>("fPositions")
+      .Computed<&Shown<&Builder::fOrigToks>>("fOrigToks")
+      .Computed<&Shown<&Builder::fOrigTokTypes>>("fOrigTokTypes")
+      .Computed<&Shown<&Builder::fOrigPositions>>("fOrigPositions")
+      .Computed<&Shown<&Builder::fToks>>("fToks")
+      .Computed<&Shown<&Builder::fTokTypes>>("fTokTypes")
+      .Computed<&Shown<&Builder::fPositions>>("fPositions")
       .ReadOnly<&Builder::fFirstLine>("fFirstLine")
       .ReadOnly<&Builder::fLineText>("fLineText")
-      .Computed<&Builder::ListOfBytesForLineText>("fListOfBytesForLineText")
+      .Computed<&Shown<&Builder::fListOfBytesForLineText>>("fListOfBytesForLineText")
       .ReadOnly<&Builder::fStmtType>("fStmtType")
       .ReadOnly<&Builder::_fExpLogicals>("_fExpLogicals")
-      .Pickled<&Builder::_fExpLogicals, &Builder::fFirstLine, &Builder::fLineText, &Builder::fOrigPositions,
-               &Builder::fOrigTokTypes, &Builder::fOrigToks, &Builder::fPositions, &Builder::fStmtType,
-               &Builder::fTokTypes, &Builder::fToks>()
+      .Method<[](PyObject* self) { return py::Reduce(self, py::Native<Builder>(self)->State()); }>("__reduce__")
+      .Method<&Builder::SetState>("__setstate__", {{"state"}})
       .Done();
 }
 
@@ -334,9 +370,12 @@ void AddFunctions(py::Module& module) {
                      bool ignore_comments) {
     return NextNonIgnoredIndex(toks, start_i, end_i, extra_ignored, ignore_comments);
   }>("NextNonIgnoredIndex", {{"toks"}, {"start_i"}, {"end_i"}, {"extra_ignored", nullptr}, {"ignore_comments", false}});
-  module.Function<[](PyObject* toks, Py_ssize_t tok_i, Py_ssize_t stop_before_i, Py_ssize_t no_prev_i,
+  module.Function<[](PyObject* toks, Py_ssize_t tok_i, PyObject* stop_before_i, Py_ssize_t no_prev_i,
                      bool ignore_comments, FrozenSet extra_ignored) {
-    return PrevNonIgnoredIndex(toks, tok_i, stop_before_i, no_prev_i, ignore_comments, extra_ignored);
+    Py_ssize_t found = PrevNonIgnoredIndex(toks, tok_i, -1, -1, ignore_comments, extra_ignored);
+    int is_behind = PyObject_RichCompareBool(py::ToPython(found).get(), stop_before_i, Py_GT);  // any kind of number
+    py::Check(is_behind);
+    return found != -1 && is_behind ? found : no_prev_i;
   }>("PrevNonIgnoredIndex", {{"toks"},
                              {"tok_i"},
                              {"stop_before_i", -1},
@@ -374,6 +413,8 @@ void Start(py::Module& module) {
   AddBuilder(module);
   AddValues(module);
   AddFunctions(module);
+  gNamespace = py::Object::Share(PyModule_GetDict(module.get()));
+  gFindTokenEndPosition = py::Lookup(gNamespace.get(), py::Name<"FindTokenEndPosition">());
   ShowInlineTextFunctions(module);
   for (const char* name : {"io", "re", "sys", "typing"}) module.Add(name, py::Import(name));
   module.Add("textkit", py::Import("pysource.textkit"));
@@ -381,5 +422,10 @@ void Start(py::Module& module) {
 }
 
 }  // namespace
+
+py::Object ReplacementOfFindTokenEndPosition() {
+  py::Object found = py::Lookup(gNamespace.get(), py::Name<"FindTokenEndPosition">());
+  return found.get() == gFindTokenEndPosition.get() ? py::Object() : found;
+}
 
 PY_MODULE(pysource, stmtspan, Start)

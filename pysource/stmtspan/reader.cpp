@@ -229,7 +229,9 @@ py::Ref<CStmtSpan> CStmtSpanParser::_ReadStmtSpan(_CReadState& read_state, _CTok
 }
 
 py::Object CStmtSpanParser::Read(_CReadState& read_state, Py_ssize_t line_count) {
-  const Py_ssize_t end_line = read_state.fLineno + line_count;
+  constexpr Py_ssize_t most = PY_SSIZE_T_MAX / 4;  // no line has such a number, and counting on from it can't overflow
+  read_state.fLineno = std::clamp(read_state.fLineno, -most, most);
+  const Py_ssize_t end_line = read_state.fLineno + std::clamp(line_count, -most, most);
   _CTokenizeContext ctx;
   py::Object lines = py::MakeList();
   while (!read_state.fAtEof && (line_count == -1 || read_state.fLineno < end_line))

@@ -40,6 +40,7 @@ py::Object FindStatementType(PyObject* text) {
 }
 
 _CStmtSpanBuilder::StatementType _CStmtSpanBuilder::_FindStmtSpanType() const {
+  if (!fToks) py::Raise(PyExc_TypeError, "object of type 'NoneType' has no len()");
   Tokens toks(fToks);
   const Py_ssize_t count = toks.size();
   auto skip_async = [&](Py_ssize_t i) {

@@ -126,7 +126,6 @@ class CStmtSpan final : public py::Instance {
   py::Object ListOf(LineRecords& records);  // as Python sees them: None when there are none
   void ClearDerivedInfo() { fTypeEquivs = fArgTypeEquivs = {}; }
   void SetParsed(int8_t parsed) { fParsed = parsed; }
-  void SetLineRange(int32_t first_lineno, int32_t line_count);
   void SetScopeName(PyObject* scope_name);  // also that of the embedded expressions
   void SetLocalScopeName(PyObject* scope_name);
 

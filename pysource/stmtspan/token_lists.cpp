@@ -90,9 +90,8 @@ Py_ssize_t NonNestedFindTokenIndex(PyObject* search_tok, PyObject* toks, Py_ssiz
   return -1;
 }
 
-static bool Holds(PyObject* ignored, PyObject* tok) {
-  if (ignored == Py_None) return false;
-  int holds = PySet_Contains(ignored, tok);
+static bool Holds(PyObject* ignored, const py::Object& tok) {  // may run Python code, which may change the tokens
+  int holds = PySet_Contains(ignored, tok.get());
   py::Check(holds);
   return holds;
 }
@@ -101,13 +100,17 @@ Py_ssize_t NextNonIgnoredIndex(PyObject* toks, Py_ssize_t start_i, Py_ssize_t en
                                bool ignore_comments) {
   Tokens tokens(toks);
   end_i = std::min(end_i, tokens.size());
-  // "#" among the texts to be ignored stands for every comment
-  if (!ignore_comments && extra_ignored != Py_None) ignore_comments = Holds(extra_ignored, py::Name<"#">());
+  auto is_comment = [](PyObject* tok) {
+    if (tok == Py_None) py::NoneHasNo("startswith");
+    return StartsWith(tok, '#');
+  };
   for (Py_ssize_t i = start_i; i < end_i; ++i) {
     PyObject* tok = tokens[i];
-    if (tok == Py_None && ignore_comments)
-      py::Raise(PyExc_AttributeError, "'NoneType' object has no attribute '%.30s'", "startswith");
-    if (!IsText(tok, '\\') && !(ignore_comments && StartsWith(tok, '#')) && !Holds(extra_ignored, tok)) return i;
+    if (IsText(tok, '\\') || (ignore_comments && is_comment(tok))) continue;
+    if (extra_ignored == Py_None) return i;
+    // "#" among the texts to be ignored stands for every comment
+    const py::Object kept = py::Object::Share(tok), mark = py::Object::Share(py::Name<"#">());
+    if (!Holds(extra_ignored, kept) && !(is_comment(tok) && Holds(extra_ignored, mark))) return i;
   }
   return end_i;
 }
@@ -115,10 +118,12 @@ Py_ssize_t NextNonIgnoredIndex(PyObject* toks, Py_ssize_t start_i, Py_ssize_t en
 Py_ssize_t PrevNonIgnoredIndex(PyObject* toks, Py_ssize_t tok_i, Py_ssize_t stop_before_i, Py_ssize_t no_prev_i,
                                bool ignore_comments, PyObject* extra_ignored) {
   Tokens tokens(toks);
+  if (tok_i <= 0) return no_prev_i;
   for (Py_ssize_t i = tok_i - 1; i > std::max<Py_ssize_t>(stop_before_i, -1); --i) {
     PyObject* tok = tokens[i];
     if (tok == Py_None && ignore_comments) py::Raise(PyExc_TypeError, "object of type 'NoneType' has no len()");
-    if (!IsText(tok, '\\') && !(ignore_comments && StartsWith(tok, '#')) && !Holds(extra_ignored, tok)) return i;
+    if (IsText(tok, '\\') || (ignore_comments && StartsWith(tok, '#'))) continue;
+    if (extra_ignored == Py_None || !Holds(extra_ignored, py::Object::Share(tok))) return i;
   }
   return no_prev_i;
 }

@@ -38,7 +38,7 @@ class Tokens : public Items {  // of str; None stands for a token that was remov
   using Items::Items;
   PyObject* operator[](Py_ssize_t i) const {
     PyObject* tok = Items::operator[](i);
-    if (!PyUnicode_Check(tok) && tok != Py_None) [[unlikely]]
+    if (!PyUnicode_CheckExact(tok) && tok != Py_None) [[unlikely]]
       RaiseExpected("str", tok);
     return tok;
   }
@@ -63,6 +63,12 @@ inline bool StartsWith(PyObject* tok, char c) {
   return py::Convert<int>::From(o, "");
 }
 
+inline int32_t ToInt32(Py_ssize_t value) {
+  if (value != int32_t(value)) [[unlikely]]
+    py::Raise(PyExc_OverflowError, "value too large to convert to int32_t");
+  return int32_t(value);
+}
+
 // The source text of an error token.
 inline std::string_view WithoutErrorPrefix(std::string_view text) {
   return text.starts_with(kErrorTokenPrefixText) ? text.substr(kErrorTokenPrefixText.size()) : text;
@@ -76,6 +82,9 @@ struct Place {
   Place(Py_ssize_t row, Py_ssize_t col) : row(row), col(col) {}
   explicit Place(PyObject* pair);
 };
+
+// What Python code has put in the module in place of its FindTokenEndPosition, or empty.
+py::Object ReplacementOfFindTokenEndPosition();
 
 // The Python objects of tokens. Most of them exist already: a file's tokens repeat, and so do their places.
 inline constexpr Py_ssize_t kLongestInternedToken = 39;

@@ -69,10 +69,10 @@ Py_ssize_t _FindCommentedTypeHintOffset(std::string_view comment) {
 // ---- their lines
 
 py::Ref<CStmtSpan> _CStmtSpanBuilder::_CreateCommentedTypeExpLogical(Py_ssize_t tok_i) {
+  const Place place(Items(fPositions)[tok_i]);
   std::string_view comment = py::ViewStr(Tokens(fToks)[tok_i]);
   Py_ssize_t offset = std::max<Py_ssize_t>(_FindCommentedTypeHintOffset(comment), 0);
-  Place place(Items(fPositions)[tok_i]);
-  return _CreateExpLogicalFromText(comment.substr(offset), kCommentedTypeHint.get(), fFirstLine + place.row,
+  return _CreateExpLogicalFromText(comment.substr(offset), kCommentedTypeHint, fFirstLine + place.row,
                                    place.col + offset);
 }
 
@@ -83,8 +83,9 @@ py::Ref<CStmtSpan> _CStmtSpanBuilder::_CreateStringifiedTypeHintExpLogical(Py_ss
   Items ttypes(fTokTypes), positions(fPositions);
   const SourceRows& rows = Rows();
 
+  const Place place(positions[tok_i]);
   StringLiteral literal(WithoutErrorPrefix(py::ViewStr(toks[tok_i])), true);
-  const Place place(positions[tok_i]), start(place.row, place.col + literal.prefix.size());
+  const Place start(place.row, place.col + literal.prefix.size());
   std::string text(literal.body);
   Place end = rows.PlaceOf(rows.OffsetOf(start) + literal.body.size());
   for (Py_ssize_t i = tok_i;;) {
@@ -102,7 +103,7 @@ py::Ref<CStmtSpan> _CStmtSpanBuilder::_CreateStringifiedTypeHintExpLogical(Py_ss
         py::Assert(!ending.empty());
         text += ending.empty() ? " " : ending;
       }
-      text += _GetSpacePrefix(next.row, next.col);
+      text.append(rows.CharactersBefore(next), ' ');
     } else {
       text += ' ';
     }
@@ -111,15 +112,15 @@ py::Ref<CStmtSpan> _CStmtSpanBuilder::_CreateStringifiedTypeHintExpLogical(Py_ss
     end = rows.PlaceOf(rows.OffsetOf(next) + literal.prefix.size() + literal.body.size());
     if (end.row == next.row) end.col -= literal.prefix.size();
   }
-  return _CreateExpLogicalFromText(text, kStringifiedTypeHint.get(), fFirstLine + start.row, start.col);
+  return _CreateExpLogicalFromText(text, kStringifiedTypeHint, fFirstLine + start.row, start.col);
 }
 
 // The hint's rows and columns are those of its own text, which begins with a blank for each character before it.
-py::Ref<CStmtSpan> _CStmtSpanBuilder::_CreateExpLogicalFromText(std::string_view text, PyObject* ltype,
+py::Ref<CStmtSpan> _CStmtSpanBuilder::_CreateExpLogicalFromText(std::string_view text, const py::Object& ltype,
                                                                 Py_ssize_t first_lineno, Py_ssize_t first_col) {
   const Py_ssize_t blanks = Rows().CharactersBefore({first_lineno - fFirstLine, first_col});
   LineData data;
-  data.ltype = py::Object::Share(ltype);
+  data.ltype = ltype;
   data.start_line = first_lineno;
   data.first_col = first_col;
   data.line_text = {py::MakeStr(text), 0, blanks};

@@ -68,10 +68,10 @@ void CStmtSpan::_UpdateSingleWordDict(Py_ssize_t diff, PyObject* word_list, PyOb
   Items words(word_list);
   for (Py_ssize_t i = 0; i < words.size(); ++i) {
     if (word_dict == Py_None) py::Raise(PyExc_AttributeError, "'NoneType' object has no attribute '%.30s'", "get");
-    py::Object known = py::Lookup(word_dict, words[i]);
+    const py::Object word = py::Object::Share(words[i]), known = py::Lookup(word_dict, word.get());
     Py_ssize_t count = diff + (known ? py::Convert<Py_ssize_t>::From(known.get(), "") : 0);
-    if (count != 0) py::SetItem(word_dict, words[i], py::ToPython(count).get());
-    else if (known) py::Check(PyDict_DelItem(word_dict, words[i]));
+    if (count != 0) py::SetItem(word_dict, word.get(), py::ToPython(count).get());
+    else if (known) py::Check(PyDict_DelItem(word_dict, word.get()));
   }
 }
 
