@@ -272,15 +272,23 @@ py::Object _CStmtSpanBuilder::State() {
 void _CStmtSpanBuilder::SetState(py::Tuple state) {
   py::CheckState(self(), state, 11);
   Work work(*this);
-  PyObject** next = &PyTuple_GET_ITEM(state.get(), 0);
-  auto take = [&] { return py::Object::ShareUnlessNone(*next++); };
-  _fExpLogicals = take();
-  fFirstLine = py::Convert<Py_ssize_t>::From(take().OrNone(), nullptr);
-  fLineText = {take()};
-  fListOfBytesForLineText = take();
-  for (py::Object* list : {&fOrigPositions, &fOrigTokTypes, &fOrigToks, &fPositions}) *list = take();
-  fStmtType = take();
+  Py_ssize_t i = 0;
+  auto take = [&]<class T>(std::type_identity<T>) {
+    return py::Object::ShareUnlessNone(py::Convert<T>::From(PyTuple_GET_ITEM(state.get(), i++), nullptr));
+  };
+  constexpr std::type_identity<py::List> list;
+  constexpr std::type_identity<py::Str> text;
+  _fExpLogicals = take(list);
+  fFirstLine = py::Convert<Py_ssize_t>::From(PyTuple_GET_ITEM(state.get(), i++), nullptr);
+  fLineText = {take(text)};
+  fListOfBytesForLineText = take(list);
+  fRowsWereNeeded = false;
+  fOrigPositions = take(list);
+  fOrigTokTypes = take(list);
+  fOrigToks = take(list);
+  fPositions = take(list);
+  fStmtType = take(text);
   if (fStmtType) fStmtType = FindStatementType(fStmtType.get());
-  fTokTypes = take();
-  fToks = take();
+  fTokTypes = take(list);
+  fToks = take(list);
 }

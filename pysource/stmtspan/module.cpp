@@ -168,8 +168,10 @@ void AddLines(py::Module& module) {
       .Method<&Line::ClearDerivedInfo>("ClearDerivedInfo")
       .Method<&Line::ExpLogicalsAt>("GetExpLogicals", {{"lineno", -1}, {"col", -1}})
       .Method<[](Line& line, PyObject* token_i) {
-        const bool is_unset = py::Equal(token_i, py::ToPython(-1).get());
-        return line._GetEndPosition(is_unset ? -1 : PyNumber_AsSsize_t(token_i, nullptr));
+        if (py::Equal(token_i, py::ToPython(-1).get())) return line._GetEndPosition();
+        const Py_ssize_t i = PyNumber_AsSsize_t(token_i, nullptr);  // cut to what fits
+        if (i == -1) throw py::Error{};
+        return line._GetEndPosition(i);
       }>("_GetEndPosition", {{"token_i", -1}})
       .Method<&Line::_GetWords>("_GetWords", {{"include_exp_logicals"}})
       .Method<[](Line& line, Py_ssize_t diff, py::Dict code, py::Dict strings, py::Dict comments) {

@@ -40,9 +40,8 @@ py::Object FindStatementType(PyObject* text) {
 }
 
 _CStmtSpanBuilder::StatementType _CStmtSpanBuilder::_FindStmtSpanType() const {
-  if (!fToks) py::Raise(PyExc_TypeError, "object of type 'NoneType' has no len()");
+  const Py_ssize_t count = py::Length(fToks.get());
   Tokens toks(fToks);
-  const Py_ssize_t count = toks.size();
   auto skip_async = [&](Py_ssize_t i) {
     while (i < count && (IsText(toks[i], '\\') || IsText(toks[i], "async"))) ++i;
     return i;
