@@ -177,9 +177,6 @@ void TypeParts::SetWeakReferences(Py_ssize_t offset) {
 
 PyTypeObject* TypeParts::Build(int size, PyTypeObject*& place,
                                std::initializer_list<std::pair<const char*, Object>> attributes) {
-  if (place)
-    Raise(PyExc_RuntimeError, "Module '%s' has already been imported. Re-initialisation is not supported.",
-          strrchr(module_.name(), '.') + 1);
   auto keep = [&](int slot, auto& table) {  // the type refers to its tables as long as it lives
     if (table.empty()) return;
     table.push_back({});
@@ -221,12 +218,22 @@ void Module::AddEntry(const char* name, void* address, const char* text) {
 }
 
 int RunModule(PyObject* module, const char* name, void (*start)(Module&)) {
+  // A second start would make the module's constants anew, which its functions know by identity.
+  static std::vector<std::pair<void (*)(Module&), PyObject*>> started;
+  for (auto& [its_start, its_module] : started)
+    if (its_start == start) {
+      if (its_module == module) return 0;
+      PyErr_Format(PyExc_RuntimeError, "Module '%s' has already been imported. Re-initialisation is not supported.",
+                   strrchr(name, '.') + 1);
+      return -1;
+    }
   auto types_before = std::exchange(gTypesOfStartingModule, {});  // imports within the start run other modules' starts
   int status = Guard(-1, [&] {
     PyObject* flags = PySys_GetObject("flags");
     gAssertions = !flags || !IsTrue(GetAttr(flags, Name<"optimize">()).get());
     Module m(module, name);
     start(m);
+    started.emplace_back(start, module);  // its types keep the module alive
     return 0;
   });
   if (status < 0)

@@ -6,7 +6,7 @@ import sys
 import weakref
 
 import pytest
-from pysource import _quickreach, codelexer, octetstream, recencymap, textkit
+from pysource import _quickreach, codelexer, compiledkit, octetstream, recencymap, textkit
 from references import keeps_no_references
 from vexabase.destroyable import CDestroyable
 
@@ -101,10 +101,10 @@ def test_instances_without_a_constructor_call():
 
 
 def test_a_module_starts_once(monkeypatch):
-    monkeypatch.delitem(sys.modules, "pysource.textkit")
-    with pytest.raises(RuntimeError, match="Module 'textkit' has already been imported. Re-initialisation is not supported."):
-        importlib.import_module("pysource.textkit")
-    assert type(textkit.TextPosInfo()) is textkit._CTextPosInfo
+    monkeypatch.delitem(sys.modules, "pysource.compiledkit")
+    with pytest.raises(RuntimeError, match="Module 'compiledkit' has already been imported. Re-initialisation is not supported."):
+        importlib.import_module("pysource.compiledkit")
+    assert compiledkit.CArgTextInfo("a")._replace(pos_index=1) == compiledkit.CArgTextInfo("a", 1)
 
 
 def test_exported_functions_for_compiled_code():

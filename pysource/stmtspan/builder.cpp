@@ -109,11 +109,12 @@ void _CStmtSpanBuilder::_AddToExpLogicals(const Lines& lines) {
 
 // Replaces the tokens of each f-string by one that holds its source text.
 std::vector<_CStmtSpanBuilder::JoinedFstring> _CStmtSpanBuilder::JoinFstrings() {
-  Items toks(fToks), ttypes(fTokTypes), positions(fPositions);
-  const Py_ssize_t count = toks.size();
+  Items ttypes(fTokTypes);
   Py_ssize_t first_i = 0;
-  while (first_i < count && AsInt(ttypes[first_i]) != kTokenId_FSTRING_START) ++first_i;
-  if (first_i == count) return {};
+  while (first_i < ttypes.size() && AsInt(ttypes[first_i]) != kTokenId_FSTRING_START) ++first_i;
+  if (first_i == ttypes.size()) return {};
+  Items toks(fToks), positions(fPositions);
+  const Py_ssize_t count = toks.size();
 
   std::vector<JoinedFstring> joined;
   std::vector<TokenEntry> entries;

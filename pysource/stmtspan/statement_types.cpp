@@ -40,8 +40,9 @@ py::Object FindStatementType(PyObject* text) {
 }
 
 _CStmtSpanBuilder::StatementType _CStmtSpanBuilder::_FindStmtSpanType() const {
-  const Py_ssize_t count = py::Length(fToks.get());
+  NeedLength(fToks.OrNone());
   Tokens toks(fToks);
+  const Py_ssize_t count = toks.size();
   auto skip_async = [&](Py_ssize_t i) {
     while (i < count && (IsText(toks[i], '\\') || IsText(toks[i], "async"))) ++i;
     return i;

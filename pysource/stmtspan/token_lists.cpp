@@ -79,8 +79,9 @@ TokenLists MakeTokenLists(std::vector<TokenEntry> entries) {
 }
 
 Py_ssize_t NonNestedFindTokenIndex(PyObject* search_tok, PyObject* toks, Py_ssize_t start_i, Py_ssize_t end_i) {
-  end_i = std::min(end_i, py::Length(toks));
+  NeedLength(toks);
   Tokens tokens(toks);
+  end_i = std::min(end_i, tokens.size());
   Py_ssize_t depth = 0;
   for (Py_ssize_t i = start_i; i < end_i; ++i) {
     PyObject* tok = tokens[i];
@@ -129,8 +130,9 @@ Py_ssize_t PrevNonIgnoredIndex(PyObject* toks, Py_ssize_t tok_i, Py_ssize_t stop
 }
 
 py::Object FindMatchOrCaseType(PyObject* toks, Py_ssize_t start_i, Py_ssize_t end_i) {
-  end_i = std::min(end_i, py::Length(toks));
+  NeedLength(toks);
   Tokens tokens(toks);
+  end_i = std::min(end_i, tokens.size());
   PyObject* keyword = tokens[start_i];
   const py::Variable* found = IsText(keyword, "match") ? &kMatch : IsText(keyword, "case") ? &kCase : nullptr;
   if (!found) return py::Object::None();

@@ -44,6 +44,11 @@ class Tokens : public Items {  // of str; None stands for a token that was remov
   }
 };
 
+inline void NeedLength(PyObject* toks) {  // which None doesn't have; elsewhere it fails as it is subscripted
+  if (toks == Py_None) [[unlikely]]
+    py::Length(toks);
+}
+
 inline char SingleChar(PyObject* tok) {  // 0 unless the token is one ASCII character
   if (tok == Py_None || PyUnicode_GET_LENGTH(tok) != 1 || !PyUnicode_IS_ASCII(tok)) return 0;
   return PyUnicode_READ_CHAR(tok, 0);
