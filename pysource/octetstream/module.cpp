@@ -41,6 +41,8 @@ static void Start(py::Module& m) {
       .Method<&Reader::ReadBytes>("ReadBytes", {{"length"}})
       .Method<&Reader::ReadStrDictInto>("ReadStrDictInto", {{"d"}, {"str_keys"}})
       .Done();
+
+  py::Import("pysource.textkit");
 }
 
 PY_MODULE(pysource, octetstream, Start)

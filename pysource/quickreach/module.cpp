@@ -114,6 +114,8 @@ static void Start(py::Module& m) {
   m.Function<&DoubleValueForULongLongBits>("DoubleValueForULongLongBits", {{"l"}});
   m.Function<&DoubleValueForPyIntBits>("DoubleValueForPyIntBits", {{"l"}});
 
+  for (const char* used : {"pysource.textkit", "pysource.codelexer"}) py::Import(used);
+  m.Import("", {"time"});
   gTimeFunc = py::GetAttr(py::Import("time").get(), py::Name<"time">());
 }
 

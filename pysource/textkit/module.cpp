@@ -98,6 +98,9 @@ static void Start(py::Module& m) {
     return PtrFindByte(Checked(ptr, 0, length), length, c, start);
   }>("PtrFindByte", {{"ptr"}, {"length"}, {"c"}, {"start"}});
   m.Function<&BytesFindByte>("BytesFindByte", {{"b"}, {"c"}, {"start", 0}});
+
+  m.Import("", {"sys"});
+  py::Import("pysource.octetstream");
 }
 
 PY_MODULE(pysource, textkit, Start)

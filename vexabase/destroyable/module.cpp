@@ -93,8 +93,8 @@ static void Start(py::Module& m) {
   m.Function<&NoArgCallback>("NoArgCallback", {{"callback"}});
   m.Function<[] { return _gSignalsForCls.value; }>("_GetSignalsForCls");
 
-  gLogging = py::Import("logging");
-  gSundries = py::Import("vexabase.sundries");
+  m.Add("logging", gLogging = py::Import("logging"));
+  m.Add("sundries", gSundries = py::Import("vexabase.sundries"));
 }
 
 PY_MODULE(vexabase, destroyable, Start)

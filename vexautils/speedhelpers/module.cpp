@@ -34,6 +34,7 @@ static py::Object AsUnicodeReplace(PyObject* s) {
 static void Start(py::Module& m) {
   gOfChain = TupleTypeOf("ChainSingleArgCallables");
   gOfAnyTest = TupleTypeOf("AnyTestCallableFromCallables");
+  m.Import("", {"codecs"});
   m.Function<&ChainSingleArgCallables>("ChainSingleArgCallables");
   m.Function<&AnyTestCallableFromCallables>("AnyTestCallableFromCallables");
   m.Function<&AsUnicodeReplace>("AsUnicodeReplace", {{"s"}});
