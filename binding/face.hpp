@@ -55,6 +55,14 @@ template <class First, class... More>
 struct Tail<std::tuple<First, More...>> {
   using Type = std::tuple<More...>;
 };
+template <class Tuple>
+struct Head {
+  using Type = void;
+};
+template <class First, class... More>
+struct Head<std::tuple<First, More...>> {
+  using Type = std::remove_cvref_t<std::remove_pointer_t<First>>;
+};
 
 // Calls a member function without virtual dispatch: Base.method(object) runs the body of Base, as in Python, and an
 // override written in Python can reach the body that it overrides.
@@ -71,6 +79,16 @@ struct Direct<R (C::*)(A...) noexcept> : Direct<R (C::*)(A...)> {};
 template <class R, class C, class... A>
 struct Direct<R (C::*)(A...) const noexcept> : Direct<R (C::*)(A...)> {};
 
+// A class can name a type DuringCall. An object of it lives while Python calls a method of the class, or a function
+// whose first parameter is an instance.
+template <class T>
+struct CallScope {
+  CallScope() {}
+};
+template <class T>
+requires requires { typename T::DuringCall; }
+struct CallScope<T> : T::DuringCall {};
+
 enum class Kind { kFunction, kMethod, kClassMethod };
 
 void BindArguments(const char* function, const Arg* args, size_t count, PyObject* const* in, Py_ssize_t given,
@@ -84,6 +102,7 @@ struct Face {
   static constexpr size_t total = std::tuple_size_v<typename S::All>;
   template <size_t I>
   using At = std::tuple_element_t<I, typename S::All>;
+  using Subject = typename Head<std::conditional_t<is_member, std::tuple<typename S::Self>, typename S::All>>::Type;
   template <class T>
   static constexpr bool Has() {
     return []<size_t... I>(std::index_sequence<I...>) {
@@ -116,6 +135,7 @@ struct Face {
     PyObject* result = Py_None;
     auto call = [&](auto&&... values) {
       auto run = [&]() -> decltype(auto) {
+        CallScope<Subject> scope;
         if constexpr (is_member)
           return reinterpret_cast<typename Direct<std::remove_const_t<decltype(F)>>::Pointer>(F)(
               Native<typename S::Self>(self), std::forward<decltype(values)>(values)...);

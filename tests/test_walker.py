@@ -1,6 +1,7 @@
 import contextlib
 import functools
 import io
+import types
 
 import names_by_ast
 import pytest
@@ -192,6 +193,27 @@ def test_errors_within_a_walk():
     assert line.fTypeEquivs == [(b"a", b":g")]
 
 
+def test_a_tree_given_back_during_its_walk_stays_whole():
+    tree, seen = parse("f(a, b)"), []
+
+    def visit(walker, node):
+        seen.append(node.fText)
+        syntaxlens.FinishedWithNode(tree)
+        parse("x = y")  # takes nodes that are free
+
+    syntaxlens.CDispatchWalker({syntaxlens.CNameLiteral: visit}).Walk(tree, line_of("x"), False)
+    assert seen == ["f", "a", "b"]
+
+
+def test_an_override_that_gives_what_is_no_name():
+    class Import(syntaxlens.CImportNamesStmt):
+        def GetAsNameList(self):
+            return [None]
+
+    with pytest.raises(AttributeError, match="as_name"):
+        syntaxlens.CNodeWalker(PY3).Walk(Import(), line_of("x"))
+
+
 def test_records_and_the_list_that_python_took():
     line = line_of("a")
     walker = tools(PY3)[1]
@@ -236,6 +258,12 @@ def test_place_of_a_syntax_error(context, within, place):
     line = line_of("(a,\n  éé")
     error = syntaxlens.CreateSyntaxError("bad", line, context, pos_info_in_tok=within)
     assert (error.msg, error.filename, error.lineno, error.offset) == ("bad", "<string>", *place)
+
+
+def test_a_syntax_error_needs_only_tokens_and_their_places():
+    line = types.SimpleNamespace(fTokenCount=2, fToks=("é", "="), fPositions=((0, 0), (0, 3)))
+    error = syntaxlens.CreateSyntaxError("bad", line, 1)
+    assert (error.offset, error.text) == (4, "é =")
 
 
 def test_names_agree_with_ast():

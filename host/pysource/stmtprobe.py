@@ -3,6 +3,7 @@
 
 def TextFromTokens(logical):
     """The source text of a logical line; one that was made without it is put together from its tokens."""
-    if logical.fLineText is not None:
-        return logical.fLineText
+    text = getattr(logical, "fLineText", None)
+    if text is not None:
+        return text
     return " ".join(tok for tok in logical.fToks if tok)

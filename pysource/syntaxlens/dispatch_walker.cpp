@@ -27,8 +27,17 @@ void LineWalker::Visiting::Refuse(const char* msg, const CNode& node) const {
   RaiseSyntaxError(msg, walker_._fLogical.native(), node.fContext);
 }
 
+static const char* AppenderOf(LineRecords CStmtSpan::*records) {
+  return records == &CStmtSpan::fTypeEquivs ? "AppendTypeEquiv" : "AppendArgTypeEquiv";
+}
+
+void LineWalker::AddTo(LineRecords CStmtSpan::*records, PyObject* name, PyObject* info) {
+  py::Object name_bytes = AsUtf8(name), info_bytes = AsUtf8(info);
+  (_fLogical.For(AppenderOf(records)).*records).Append(std::move(name_bytes), std::move(info_bytes));
+}
+
 void LineWalker::AddTo(LineRecords CStmtSpan::*records, std::string_view name, std::string_view info) {
-  if (!_fLogical) py::NoneHasNo(records == &CStmtSpan::fTypeEquivs ? "AppendTypeEquiv" : "AppendArgTypeEquiv");
+  if (!_fLogical) py::NoneHasNo(AppenderOf(records));
   CountText(kRecordOverhead + name.size() + info.size());
   ((*_fLogical).*records).Append(name, info);
 }

@@ -113,10 +113,6 @@ void CTypeHintWalker::_ProcessNameAndHintNodes(CNode* name_node, CNode* hint_nod
     _AddSymInfo(*name, *info, is_arg);
 }
 
-void CTypeHintWalker::_AddSymInfo(std::string_view name, std::string_view istr, bool is_arg) {
-  AddTo(is_arg ? &CStmtSpan::fArgTypeEquivs : &CStmtSpan::fTypeEquivs, name, istr);
-}
-
 bool CTypeHintWalker::_GetHintInfoStr(std::string& info, CNode* node) {
   size_t begin = info.size();
   info += kTypeHintPrefix;
@@ -264,9 +260,8 @@ void AddTypeHintWalker(py::Module& m) {
       .Method<[](T& walker, CExpression* name_node, CExpression* hint_node, bool is_arg) {
         walker._ProcessNameAndHintNodes(name_node, hint_node, is_arg);
       }>("_ProcessNameAndHintNodes", {{"name_node"}, {"hint_node"}, {"is_arg"}})
-      .Method<[](T& walker, TextArgument name, TextArgument istr, bool is_arg) {
-        walker._AddSymInfo(name.text, istr.text, is_arg);
-      }>("_AddSymInfo", {{"name"}, {"istr"}, {"is_arg"}})
+      .Method<[](T& walker, PyObject* name, PyObject* istr, bool is_arg) { walker._AddSymInfo(name, istr, is_arg); }>(
+          "_AddSymInfo", {{"name"}, {"istr"}, {"is_arg"}})
       .Method<&ProcessArgSpecificComment>("_ProcessArgSpecificComment", {{"arg"}})
       .Method<[](T& walker, StrArgument hint, Py_ssize_t tok_i, CStmtSpan* funcdef_logical, bool is_arg) {
         walker._ProcessFuncdefComment(hint, tok_i, funcdef_logical, is_arg);

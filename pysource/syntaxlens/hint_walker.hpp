@@ -28,7 +28,9 @@ class CTypeHintWalker final : public CDispatchWalker {
   void _VisitWithStmt(CWithStmt& node);
   void _ProcessTarget(CNode& node, const NodeList& targets);  // each has the hint in the comment behind the statement
   void _ProcessNameAndHintNodes(CNode* name_node, CNode* hint_node, bool is_arg);  // element by element
-  void _AddSymInfo(std::string_view name, std::string_view istr, bool is_arg);
+  void _AddSymInfo(const auto& name, const auto& istr, bool is_arg) {
+    AddTo(is_arg ? &CStmtSpan::fArgTypeEquivs : &CStmtSpan::fTypeEquivs, name, istr);
+  }
   bool _GetHintInfoStr(std::string& info, CNode* node);  // appends the record, or nothing when there is none
 
   // ---- definitions

@@ -30,9 +30,11 @@ static void AddConstants(py::Module& m) {
   add("kFloatLiteralName", kFloatLiteralName, types.kFloatInstance);
 }
 
+static void Finished(PyObject* node) { GiveBack(py::Convert<CNode*>::From(node, "node")); }
+
 static void AddFunctions(py::Module& m) {
-  m.Function<[](CNode* node) { FinishedWithNode(node); }>("FinishedWithNode", {{"node"}});
-  m.Function<[](CNode* node) { FinishedWithNode(node); }>("NotCompiledFinishedWithNode", {{"node"}});
+  m.Function<&Finished>("FinishedWithNode", {{"node"}});
+  m.Function<[](PyObject* node) { Finished(node); }>("NotCompiledFinishedWithNode", {{"node"}});
   m.Function<&_FindLastNode>("_FindLastNode", {{"node"}});
   m.Function<&_ProcessAsNamesList>("_ProcessAsNamesList", {{"node"}});
   m.Function<&_ProcessSingleModuleNameAs>("_ProcessSingleModuleNameAs", {{"node"}});
@@ -58,7 +60,7 @@ static void AddFunctions(py::Module& m) {
 }
 
 static void Start(py::Module& m) {
-  m.Entry<&FinishedWithNode>("__FinishedWithNode");
+  m.Entry<&GiveBack>("__FinishedWithNode");
   m.Entry<[](CNode* node, int) { return IsTupleLiteralNode(node); }, -2>("IsTupleLiteralNode");
 
   kPy2DefaultGrammar = py::MakeStr("Python-Grammar-2.7");

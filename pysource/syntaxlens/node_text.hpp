@@ -16,6 +16,7 @@ struct TextOptions {
 // Nodes that have no text of the kind asked for give None, and so does everything around them.
 class CNodeToTextConverter final : public py::Instance {
  public:
+  using DuringCall = TreesInUse;
   bool _fIncludeBracketText = false;     // the insides of displays and subscripts, and operators; else "[]"
   bool _fIncludeStringContents = false;  // those of plain words; else ''
   bool _fIncludeArgText = false;         // of calls; else "()"

@@ -52,6 +52,10 @@ void FinishedWithNode(CNode* node, Py_ssize_t depth) {
   for (int too_deep = Release(py::Ref<CNode>(node), depth); too_deep > 0; --too_deep) PrintLine("depth too great");
 }
 
+void GiveBack(CNode* node, Py_ssize_t depth) {
+  if (!node || !TreesInUse::count) FinishedWithNode(node, depth);
+}
+
 void PrintLine(const char* text) {
   py::Call(py::GetAttr(py::Import("builtins").get(), py::Name<"print">()).get(), text);
 }
@@ -89,6 +93,8 @@ void CNode::DropReferences() {
 // ---- what every node answers
 
 void CNode::Init(PyObject* cls_info) {
+  bool is_new = !fText && fChildren.empty();
+  if (!is_new && TreesInUse::count > 1) py::Raise(PyExc_RuntimeError, "The node is in use");  // by more than this call
   fText = {};
   fChildren.clear();
   fContext = {};

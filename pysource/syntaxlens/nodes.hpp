@@ -72,6 +72,14 @@ enum class NodeKind : uint8_t {
 };
 inline constexpr int kNodeKindCount = int(NodeKind::kTypeParameter) + 1;
 
+// Lives while native code goes through trees. Python code may run in between, in overrides and callbacks.
+class TreesInUse {
+ public:
+  TreesInUse() { ++count; }
+  ~TreesInUse() { --count; }
+  static inline int count = 0;
+};
+
 class CNode;
 using NodeList = std::vector<py::Ref<CNode>>;
 
@@ -103,6 +111,7 @@ inline bool TextIs(const py::Object& token, std::string_view text) {
 // A node stays valid until its tree is given back with FinishedWithNode; then it will serve another line.
 class CNode : public py::Instance {
  public:
+  using DuringCall = TreesInUse;
   static constexpr NodeKind kFirst = NodeKind::kNode, kLast = NodeKind::kTypeParameter;
 
   NodeList fChildren;      // in source order, none in a leaf; Python gets a list of them, or None
@@ -207,6 +216,9 @@ struct py::Convert<std::optional<NodeList>> {
 
 // Gives a tree back to the free lists; it must not be used afterwards. Nodes below depth 100 are simply released.
 void FinishedWithNode(CNode* node, Py_ssize_t depth = 0);
+// The same for others than the native code that uses the tree: while there is such code, no node is taken from under
+// it.
+void GiveBack(CNode* node, Py_ssize_t depth = 0);
 
 void PrintLine(const char* text);  // with Python's print
 

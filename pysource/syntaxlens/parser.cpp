@@ -311,7 +311,7 @@ void AddParser(py::Module& m) {
                                      {"keyword_seq", nullptr},
                                      {"py3_grammar", true}})
       .Method<&CPGenParserImpl::_BuildClsForStateList>("_BuildClsForStateList")
-      .Method<&CPGenParserImpl::DiscardNode>("DiscardNode", {{"node"}})
+      .Method<[](PyObject*, CNode* node) { GiveBack(node); }>("DiscardNode", {{"node"}})
       .Method<[](CPGenParserImpl&, Py_ssize_t tok_i, py::Tuple positions) {
         return ShouldSkipSlash(tok_i, positions.get());
       }>("_ShouldSkipSlash", {{"tok_i"}, {"positions"}})

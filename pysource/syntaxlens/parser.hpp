@@ -13,6 +13,7 @@
 // What other modules hold to have lines analysed.
 class CPGenAnalyzer : public grammarforge::NodeConverter {
  public:
+  using DuringCall = TreesInUse;
   bool fPy3 = false;
 
   void Init(bool py3) { fPy3 = py3; }
@@ -72,6 +73,7 @@ class CPGenParserImpl final : public CPGenAnalyzer {
   void DiscardNode(CNode* node);
   void DiscardAfter(const py::Ref<CNode>& node, auto use) {  // the use may fail
     try {
+      TreesInUse in_use;
       use(*node);
     } catch (...) {
       DiscardNode(node.native());

@@ -112,7 +112,10 @@ PyObject* py::Convert<AsNameList>::To(const AsNameList& names) {
 AsNameList py::Convert<AsNameList>::From(PyObject* o, const char* name) {
   py::Convert<py::List>::From(o, name);
   AsNameList names;
-  for (py::Object item : py::Each(o)) names.push_back(py::Convert<py::Ref<CAsName>>::From(item.get(), nullptr));
+  for (py::Object item : py::Each(o)) {
+    names.push_back(py::Convert<py::Ref<CAsName>>::From(item.get(), nullptr));
+    names.back().For("as_name");
+  }
   return names;
 }
 

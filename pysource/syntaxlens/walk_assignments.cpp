@@ -68,13 +68,13 @@ void CNodeWalker::_VisitWithItem(CWithItem& node) {
   _VisitNode(expression.native());
 }
 
-void CNodeWalker::_VisitNamedExpr(CNode& node) {
+void CNodeWalker::_VisitNamedExpr(CNode* node) {
   py::Ref<CNode> name, value;
-  if (auto* named = As<CNamedExpr>(&node)) {
+  if (auto* named = As<CNamedExpr>(node)) {
     name = named->GetAssignedName();
     value = named->GetRightHandExpression();
   } else {
-    auto* argument = As<CSingleUsedArgumentNode>(&node);
+    auto* argument = As<CSingleUsedArgumentNode>(node);
     py::Assert(argument);
     if (!argument) return;
     name = argument->GetNameAssigned();
@@ -82,7 +82,7 @@ void CNodeWalker::_VisitNamedExpr(CNode& node) {
   }
   _ProcessTargets(name.native(), value.native());
   _VisitNode(value.native());
-  if (py::Ref<CNode> clause = node.GetChild(3)) _VisitNode(clause.native());  // f(n := x for x in y)
+  if (py::Ref<CNode> clause = node->GetChild(3)) _VisitNode(clause.native());  // f(n := x for x in y)
 }
 
 // ---- targets and their values

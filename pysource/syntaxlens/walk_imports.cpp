@@ -26,8 +26,8 @@ void CNodeWalker::_ProcessLoadName(std::string_view name) {
   _fLoadedNames.Add(name);
 }
 
-void CNodeWalker::_ProcessNamesFound(CNode& node) {
-  if (Is<CImportNamesStmt>(&node) || Is<CFromImportStmt>(&node)) return;
+void CNodeWalker::_ProcessNamesFound(CNode* node) {
+  if (Is<CImportNamesStmt>(node) || Is<CFromImportStmt>(node)) return;
   for (size_t i = 0; i < _fLoadedNames.size(); ++i) AddRecord(_fLoadedNames[i], kGetPrefix);
 }
 

@@ -22,12 +22,12 @@ void CNodeWalker::Walk(CNode* node, CStmtSpan* logical) {
     _fLoadNameContext = true;
     _fStoreWithinSubExpr = false;
     _VisitNode(node);
-    _ProcessNamesFound(*node);
+    _ProcessNamesFound(node);
   });
 }
 
 void CNodeWalker::_VisitNode(CNode* visited) {
-  if (!visited) py::NoneHasNo("fContext");
+  if (!visited) py::NoneHasNo("fChildren");
   CNode& node = *visited;
   Visiting visiting(*this, node);
   switch (node.fKind) {
@@ -75,7 +75,7 @@ void CNodeWalker::_VisitNode(CNode* visited) {
       if (!static_cast<CSingleUsedArgumentNode&>(node).GetNameAssigned()) return _VisitChildren(node);
       [[fallthrough]];
     case NodeKind::kNamedExpr:
-      return _VisitNamedExpr(node);
+      return _VisitNamedExpr(&node);
     case NodeKind::kMatchStmt:
       return _VisitMatchStmt(static_cast<CMatchStmt&>(node));
     case NodeKind::kCaseStmt:
@@ -124,25 +124,17 @@ void CNodeWalker::_VisitStoreContextNode(CNode* node, bool within_sub_expr) {
 
 // ---- records
 
-void CNodeWalker::_AddTypeEquiv(PyObject* name, PyObject* equiv) {
-  py::Object name_bytes = AsUtf8(name), equiv_bytes = AsUtf8(equiv);
-  if (!_fLogical) py::NoneHasNo("AppendTypeEquiv");
-  _fLogical->AppendTypeEquiv(name_bytes.OrNone(), equiv_bytes.OrNone());
-}
-
+void CNodeWalker::_AddTypeEquiv(PyObject* name, PyObject* equiv) { AddTo(&CStmtSpan::fTypeEquivs, name, equiv); }
 void CNodeWalker::_AddArgInfoBytes(PyObject* name, PyObject* ibytes) {
-  py::Object name_bytes = AsUtf8(name), info_bytes = AsUtf8(ibytes);
-  if (!_fLogical) py::NoneHasNo("AppendArgTypeEquiv");
-  _fLogical->AppendArgTypeEquiv(name_bytes.OrNone(), info_bytes.OrNone());
+  AddTo(&CStmtSpan::fArgTypeEquivs, name, ibytes);
 }
-
 void CNodeWalker::_AddNameDefined(PyObject* name) { _AddTypeEquiv(name, kSetPrefix.get()); }
 void CNodeWalker::_AddArgNameDefined(PyObject* name) { _AddArgInfoBytes(name, kSetPrefix.get()); }
 
 void CNodeWalker::_AddNodeInfoStr(CNode* name_node, PyObject* istr) {
-  Utf8Part info(istr);
+  py::Object info = AsUtf8(istr);
   Draft name;
-  if (!info.text.empty() && Write(*name, name_node)) AddRecord(*name, info);
+  if (!info.IsNone() && py::Length(info.get()) && Write(*name, name_node)) AddRecord(*name, info);
 }
 
 void CNodeWalker::AddInstanceRecords(Utf8Part name, CNode* type) {

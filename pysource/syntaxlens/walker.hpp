@@ -49,6 +49,7 @@ struct py::Convert<TextSet> {  // a dictionary of str, each with an empty str
 // What walkers have in common: they walk one line at a time, and give up on a tree that is too large or too deep.
 class LineWalker : public py::Instance {
  public:
+  using DuringCall = TreesInUse;
   py::Ref<CStmtSpan> _fLogical;  // during a walk
   int _fVisitCount = 0, _fRecurseCount = 0;
   int _fMaxVisits = 10000, _fMaxRecurseCount = 40;
@@ -76,6 +77,8 @@ class LineWalker : public py::Instance {
   };
 
   void AddTo(LineRecords CStmtSpan::*records, std::string_view name, std::string_view info);
+  void AddTo(LineRecords CStmtSpan::*records, PyObject* name,
+             PyObject* info);  // what Python code gives: str, bytes, None
   void CountText(size_t size);
 
   size_t text_size_ = 0;  // of all that was written for records in this walk
@@ -103,7 +106,7 @@ class CNodeWalker final : public LineWalker {
   // Raises SyntaxError for what only the grammar lets pass, and for a tree that is too large or too deep. What was
   // appended before an error stays.
   void Walk(CNode* node, CStmtSpan* logical);
-  void _ProcessNamesFound(CNode& node);
+  void _ProcessNamesFound(CNode* node);
   void _VisitChildren(CNode& node);
   void _RaiseIfNotInstance(CNode* node, PyObject* cls);
   void _VisitNode(CNode* node);
@@ -138,7 +141,7 @@ class CNodeWalker final : public LineWalker {
   void _VisitForStmt(CForStmt& node);
   void _VisitCompForNode(CCompForNode& node);
   void _VisitWithItem(CWithItem& node);
-  void _VisitNamedExpr(CNode& node);  // a CNamedExpr or the argument n := 1 of a call
+  void _VisitNamedExpr(CNode* node);  // a CNamedExpr or the argument n := 1 of a call
   void _ProcessTargets(CNode* lhs, CNode* rhs, BytesArgument extra_trailer = {});
   void _AppendEquivNode(CNode* name_node, CNode* equiv_node, BytesArgument extra_trailer = {});
   void _AppendSubscriptedEquivNode(CNode* name_node, CNode* equiv_node, int subscript);

@@ -1,13 +1,14 @@
 // The walkers as Python types.
 #include "pysource/syntaxlens/syntaxlens.hpp"
 
-// A visitor that takes the node itself, as a method that may also be given None.
-template <auto F>
+// A visitor that takes the node itself, as a method that may also be given None: it fails at what it asks the node
+// first.
+template <auto F, py::Text first = "fChildren">
 struct Visitor;
-template <class Node, void (CNodeWalker::*F)(Node&)>
-struct Visitor<F> {
+template <class Node, void (CNodeWalker::*F)(Node&), py::Text first>
+struct Visitor<F, first> {
   static void Call(CNodeWalker& walker, Node* node) {
-    if (!node) py::NoneHasNo("fChildren");
+    if (!node) py::NoneHasNo(first.characters);
     (walker.*F)(*node);
   }
 };
@@ -48,46 +49,46 @@ static void AddNodeWalker(py::Module& m) {
                &T::_fLogical, &T::_fMaxOperatorExpressionLength, &T::_fMaxRecurseCount, &T::_fMaxVisits, &T::_fPy3,
                &T::_fRecurseCount, &T::_fStoreWithinSubExpr, &T::_fToText, &T::_fVisitCount>()
       .Method<&T::Walk>("Walk", {{"node"}, {"logical"}})
-      .Method<&Visitor<&T::_ProcessNamesFound>::Call>("_ProcessNamesFound", {{"node"}})
+      .Method<&T::_ProcessNamesFound>("_ProcessNamesFound", {{"node"}})
       .Method<&Visitor<&T::_VisitChildren>::Call>("_VisitChildren", {{"node"}})
       .Method<&T::_RaiseIfNotInstance>("_RaiseIfNotInstance", {{"node"}, {"cls"}})
       .Method<&T::_VisitNode>("_VisitNode", {{"node"}})
       .Method<&T::_VisitStoreContextNode>("_VisitStoreContextNode", {{"node"}, {"within_sub_expr", false}})
       .Method<&T::_VisitLoadContextNode>("_VisitLoadContextNode", {{"node"}})
-      .Method<&Visitor<&T::_VisitCompForNode>::Call>("_VisitCompForNode", {{"node"}})
+      .Method<&Visitor<&T::_VisitCompForNode, "GetTargetNode">::Call>("_VisitCompForNode", {{"node"}})
       .Method<&VisitNameLiteral>("_VisitNameLiteral", {{"node"}, {"atom_node"}, {"all_trailers"}, {"trailer_i"}})
       .Method<&Visitor<&T::_VisitDottedName>::Call>("_VisitDottedName", {{"node"}})
       .Method<[](T& walker, py::NotNone<py::Str> name) { walker._ProcessLoadName(py::ViewStr(name.value)); }>(
           "_ProcessLoadName", {{"name"}})
-      .Method<&Visitor<&T::_VisitImportNames>::Call>("_VisitImportNames", {{"node"}})
-      .Method<&Visitor<&T::_VisitFromImport>::Call>("_VisitFromImport", {{"node"}})
-      .Method<&Visitor<&T::_VisitExprStmt>::Call>("_VisitExprStmt", {{"node"}})
-      .Method<&Visitor<&T::_VisitWithItem>::Call>("_VisitWithItem", {{"node"}})
-      .Method<&Visitor<&T::_VisitFuncdef>::Call>("_VisitFuncdef", {{"node"}})
-      .Method<&Visitor<&T::_VisitLambdaExpr>::Call>("_VisitLambdaExpr", {{"node"}})
+      .Method<&Visitor<&T::_VisitImportNames, "GetAsNameList">::Call>("_VisitImportNames", {{"node"}})
+      .Method<&Visitor<&T::_VisitFromImport, "GetFromString">::Call>("_VisitFromImport", {{"node"}})
+      .Method<&Visitor<&T::_VisitExprStmt, "GetAnnotatedAssignNode">::Call>("_VisitExprStmt", {{"node"}})
+      .Method<&Visitor<&T::_VisitWithItem, "GetExpression">::Call>("_VisitWithItem", {{"node"}})
+      .Method<&Visitor<&T::_VisitFuncdef, "GetFunctionName">::Call>("_VisitFuncdef", {{"node"}})
+      .Method<&Visitor<&T::_VisitLambdaExpr, "GetArgumentsNode">::Call>("_VisitLambdaExpr", {{"node"}})
       .Method<&T::_ProcessLambdaDefiningArgList>("_ProcessLambdaDefiningArgList", {{"arg_list"}})
-      .Method<&Visitor<&T::_VisitGlobalStmt>::Call>("_VisitGlobalStmt", {{"node"}})
-      .Method<&Visitor<&T::_VisitNonlocalStmt>::Call>("_VisitNonlocalStmt", {{"node"}})
+      .Method<&Visitor<&T::_VisitGlobalStmt, "GetUtf8NameList">::Call>("_VisitGlobalStmt", {{"node"}})
+      .Method<&Visitor<&T::_VisitNonlocalStmt, "GetUtf8NameList">::Call>("_VisitNonlocalStmt", {{"node"}})
       .Method<&Visitor<&T::_VisitParameters>::Call>("_VisitParameters", {{"node"}})
       .Method<&T::_ProcessDefiningArgList>("_ProcessDefiningArgList", {{"arg_list"}})
-      .Method<&Visitor<&T::_VisitAssignment>::Call>("_VisitAssignment", {{"node"}})
-      .Method<&Visitor<&T::_VisitForStmt>::Call>("_VisitForStmt", {{"node"}})
+      .Method<&Visitor<&T::_VisitAssignment, "GetEqualCount">::Call>("_VisitAssignment", {{"node"}})
+      .Method<&Visitor<&T::_VisitForStmt, "GetTarget">::Call>("_VisitForStmt", {{"node"}})
       .Method<&T::_ProcessTargets>("_ProcessTargets", {{"lhs"}, {"rhs"}, {"extra_trailer", nullptr}})
-      .Method<&Visitor<&T::_VisitAugAssign>::Call>("_VisitAugAssign", {{"node"}})
-      .Method<&Visitor<&T::_VisitAnnotatedAssign>::Call>("_VisitAnnotatedAssign", {{"node"}})
+      .Method<&Visitor<&T::_VisitAugAssign, "GetAugAssignOp">::Call>("_VisitAugAssign", {{"node"}})
+      .Method<&Visitor<&T::_VisitAnnotatedAssign, "GetInitialTestExpr">::Call>("_VisitAnnotatedAssign", {{"node"}})
       .Method<&VisitReturn>("_VisitReturn", {{"return_stmt"}})
       .Method<&VisitYield>("_VisitYield", {{"yield_expr"}})
       .Method<&T::_VisitPossibleDiscardCallResultStatement>("_VisitPossibleDiscardCallResultStatement",
                                                             {{"atom"}, {"all_trailers"}})
-      .Method<&Visitor<&T::_VisitPower>::Call>("_VisitPower", {{"node"}})
-      .Method<&Visitor<&T::_VisitAtomExpr>::Call>("_VisitAtomExpr", {{"node"}})
+      .Method<&Visitor<&T::_VisitPower, "GetAtom">::Call>("_VisitPower", {{"node"}})
+      .Method<&Visitor<&T::_VisitAtomExpr, "GetAtom">::Call>("_VisitAtomExpr", {{"node"}})
       .Method<&T::_VisitAtomPlusTrailers>("_VisitAtomPlusTrailers", {{"atom_node"}, {"all_trailers"}})
       .Method<&VisitCall>("_VisitCall", {{"atom"}, {"prev_trailers"}, {"arglist"}})
       .Method<&T::_ProcessFunctionCall>("_ProcessFunctionCall", {{"initial_expr"}, {"trailer_bytes"}, {"arg_list"}})
-      .Method<&Visitor<&T::_VisitSingleDecorator>::Call>("_VisitSingleDecorator", {{"node"}})
+      .Method<&Visitor<&T::_VisitSingleDecorator, "GetDottedName">::Call>("_VisitSingleDecorator", {{"node"}})
       .Method<&T::_ProcessIsInstanceCall>("_ProcessIsInstanceCall", {{"arg_list"}})
-      .Method<&Visitor<&T::_VisitClassdef>::Call>("_VisitClassdef", {{"classdef_node"}})
-      .Method<&Visitor<&T::_VisitExceptClause>::Call>("_VisitExceptClause", {{"exc_clause"}})
+      .Method<&Visitor<&T::_VisitClassdef, "GetClassName">::Call>("_VisitClassdef", {{"classdef_node"}})
+      .Method<&Visitor<&T::_VisitExceptClause, "GetTarget">::Call>("_VisitExceptClause", {{"exc_clause"}})
       .Method<&T::_AppendEquivNode>("_AppendEquivNode", {{"name_node"}, {"equiv_node"}, {"extra_trailer", nullptr}})
       .Method<&T::_AppendSubscriptedEquivNode>("_AppendSubscriptedEquivNode",
                                                {{"name_node"}, {"equiv_node"}, {"subscript"}})
@@ -95,12 +96,12 @@ static void AddNodeWalker(py::Module& m) {
       .Method<&T::_TypeEquivForNode>("_TypeEquivForNode", {{"node"}, {"extra_trailer", nullptr}})
       .Method<&T::_InfoBytesForStringLiteral>("_InfoBytesForStringLiteral", {{"string_literal"}})
       .Method<&T::_TypeEquivForOperatorExpression>("_TypeEquivForOperatorExpression", {{"op_expr"}})
-      .Method<&Visitor<&T::_VisitNamedExpr>::Call>("_VisitNamedExpr", {{"node"}})
-      .Method<&Visitor<&T::_VisitCaseStmt>::Call>("_VisitCaseStmt", {{"case_stmt"}})
-      .Method<&Visitor<&T::_VisitMatchStmt>::Call>("_VisitMatchStmt", {{"match_stmt"}})
+      .Method<&T::_VisitNamedExpr>("_VisitNamedExpr", {{"node"}})
+      .Method<&Visitor<&T::_VisitCaseStmt, "GetPattern">::Call>("_VisitCaseStmt", {{"case_stmt"}})
+      .Method<&Visitor<&T::_VisitMatchStmt, "GetTestExpression">::Call>("_VisitMatchStmt", {{"match_stmt"}})
       .Method<&Visitor<&T::_VisitPatternNode>::Call>("_VisitPatternNode", {{"pattern_node"}})
-      .Method<&Visitor<&T::_VisitTypeParameter>::Call>("_VisitTypeParameter", {{"type_param"}})
-      .Method<&Visitor<&T::_VisitTypeAliasStmt>::Call>("_VisitTypeAliasStmt", {{"type_alias_stmt"}})
+      .Method<&Visitor<&T::_VisitTypeParameter, "GetName">::Call>("_VisitTypeParameter", {{"type_param"}})
+      .Method<&Visitor<&T::_VisitTypeAliasStmt, "GetAliasName">::Call>("_VisitTypeAliasStmt", {{"type_alias_stmt"}})
       .Method<&T::_AddNameDefined>("_AddNameDefined", {{"name"}})
       .Method<&T::_AddArgNameDefined>("_AddArgNameDefined", {{"name"}})
       .Method<&T::_AddTypeEquiv>("_AddTypeEquiv", {{"name"}, {"equiv"}})
