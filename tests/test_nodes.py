@@ -2,7 +2,7 @@ import functools
 import gc
 
 import pytest
-from pysource import stmtspan, syntaxlens
+from pysource import namefacts, stmtspan, syntaxlens
 
 PY2 = (2, 7, 18)
 
@@ -238,3 +238,8 @@ def text_of(text, include="bsa", **options):
 ])
 def test_text_of_nodes(include, options, rows):
     assert [text_of(text, include, **options) for text, _ in rows] == [expected for _, expected in rows]
+
+
+def test_a_text_is_joined_by_what_stands_in_namefacts(monkeypatch):
+    monkeypatch.setattr(namefacts, "JoinTokens", b"|".join)
+    assert text_of("a + (b, c.d)") == "a|+|(|b|,|c.d|)"

@@ -83,6 +83,7 @@ static void Start(py::Module& m) {
   m.Import("", {"config"});
   m.Import("pysource.", {"stmtspan", "namefacts", "stmtprobe"});
   m.Import("vexautils.", {"reflect"});
+  FindJoinTokens();
   m.Import("pysource.", {"grammarforge", "utils"});
   AddConstants(m);
   AddFunctions(m);

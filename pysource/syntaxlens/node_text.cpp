@@ -13,6 +13,19 @@ void CNodeToTextConverter::Init(bool include_bracket_text, bool include_string_c
 
 // ---- nodes
 
+static py::Variable gNamefacts, gJoinTokens;
+
+void FindJoinTokens() {
+  gNamefacts = py::Import("pysource.namefacts");
+  gJoinTokens = py::GetAttr(gNamefacts.get(), py::Name<"JoinTokens">());
+}
+
+// What Python code has put in place of the function that joins; empty while nothing has.
+static py::Object ReplacedJoinTokens() {
+  py::Object join = py::Lookup(PyModule_GetDict(gNamefacts.get()), py::Name<"JoinTokens">());
+  return join.get() == gJoinTokens.get() ? py::Object() : join;
+}
+
 bool CNodeToTextConverter::WriteNode(std::string& out, CNode* node, TextOptions options) {
   if (_fRecursionDepth > _fMaxDepth) {
     PrintLine("Exceeded max depth in TextForNode()");
@@ -73,12 +86,19 @@ bool CNodeToTextConverter::WriteNodeWithin(std::string& out, CNode* node, TextOp
   bool parens = options.add_parens_if_operator && parts.size() != 1;
   if (parens) out += '(';
   TokenJoiner joiner(out);
+  py::Object join = ReplacedJoinTokens(), texts = join ? py::MakeList() : py::Object();
   for (const py::Ref<CNode>& part : parts) {
     size_t start = out.size();
     if (!WriteNode(out, part.native(), {.discard_simple_parens = false, .hint_unstringify = options.hint_unstringify}))
       return false;
-    joiner.Appended(start);
+    if (!join) joiner.Appended(start);
+    else {
+      py::Append(texts.get(), py::MakeBytes(std::string_view(out).substr(start)).get());
+      out.resize(start);
+    }
   }
+  if (join)
+    out += py::ViewBytes(py::Convert<py::Own<py::Bytes>>::From(py::Call(join.get(), texts).get(), nullptr).get());
   if (parens) out += ')';
   return true;
 }

@@ -57,3 +57,5 @@ class CNodeToTextConverter final : public py::Instance {
 
   std::string scratch_;
 };
+
+void FindJoinTokens();  // once, when the module starts

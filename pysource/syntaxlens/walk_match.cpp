@@ -1,6 +1,7 @@
 // Match statements, type parameters and type aliases.
 #include "pysource/namefacts/namefacts.hpp"
 #include "pysource/syntaxlens/drafts.hpp"
+#include "pysource/syntaxlens/syntaxlens.hpp"
 
 void CNodeWalker::_VisitMatchStmt(CMatchStmt& match_stmt) {
   if (py::Ref<CExpression> subject = match_stmt.GetTestExpression()) _VisitNode(subject.native());
@@ -35,8 +36,8 @@ void CNodeWalker::_VisitTypeParameter(CTypeParameter& type_param) {
     return node ? MakeText(node.native()) : nullptr;
   };
   py::Object bound = read(type_param.GetSpecNode()), default_value = read(type_param.GetDefaultNode());
-  if (!_fLogical) py::NoneHasNo("fType");
-  if (!IsScopeStartLogical(*_fLogical)) return;
+  py::Object stmtspan = ModuleGlobal(py::Name<"stmtspan">());
+  if (!py::IsTrue(py::CallMethod(stmtspan.get(), py::Name<"IsScopeStartLogical">(), _fLogical).get())) return;
   py::Object record = PackedOps().PackTypeParameter(type_param.GetPrefix().get(), bound.get(), default_value.get());
   AddParameterRecord(name, record);
 }
