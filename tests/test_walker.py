@@ -200,6 +200,9 @@ def test_a_tree_given_back_during_its_walk_stays_whole():
         seen.append(node.fText)
         syntaxlens.FinishedWithNode(tree)
         parse("x = y")  # takes nodes that are free
+        for used in (walker, tree):
+            with pytest.raises(RuntimeError, match="in use"):
+                used.__init__(None)
 
     syntaxlens.CDispatchWalker({syntaxlens.CNameLiteral: visit}).Walk(tree, line_of("x"), False)
     assert seen == ["f", "a", "b"]

@@ -6,6 +6,7 @@
 
 void CPGenAnalyzerImpl::Init(PyObject* version_triple, PyObject* grammar_file, PyObject* keyword_seq, bool py3_grammar,
                              PyObject* hint_grammar_file) {
+  TreesInUse::RefuseReset(!_fLogicalParser);
   auto parser = py::New<CPGenParserImpl>();
   parser->Init(version_triple, grammar_file, keyword_seq, py3_grammar);
   _fLogicalParser = std::move(parser);

@@ -52,6 +52,7 @@ void LineWalker::CountText(size_t size) {
 // ---- by a table
 
 void CDispatchWalker::Init(py::Dict dispatch_dict) {
+  TreesInUse::RefuseReset(!_fLogical);
   _fLogical = {};
   _fVisitCount = _fRecurseCount = 0;
   _fDispatchDict = py::Own<py::Dict>(py::Object::ShareUnlessNone(dispatch_dict));

@@ -10,6 +10,7 @@
 static constexpr std::string_view kHintMark = "type:";
 
 void CTypeHintWalker::Init(PyObject* version_triple, PyObject* grammar_file, CNodeWalker* general_node_walker) {
+  TreesInUse::RefuseReset(!_fHintParser);
   CDispatchWalker::Init(Py_None);
   _fNameConv = py::New<CNodeToTextConverter>(false, false, false);
   _fHintConv = py::New<CNodeToTextConverter>(true, true, false);

@@ -27,7 +27,7 @@ static py::Object ReplacedJoinTokens() {
 }
 
 bool CNodeToTextConverter::WriteNode(std::string& out, CNode* node, TextOptions options) {
-  if (_fRecursionDepth > _fMaxDepth) {
+  if (_fRecursionDepth > std::min(_fMaxDepth, kMaxNodeDepth)) {
     PrintLine("Exceeded max depth in TextForNode()");
     return false;
   }

@@ -93,8 +93,7 @@ void CNode::DropReferences() {
 // ---- what every node answers
 
 void CNode::Init(PyObject* cls_info) {
-  bool is_new = !fText && fChildren.empty();
-  if (!is_new && TreesInUse::count > 1) py::Raise(PyExc_RuntimeError, "The node is in use");  // by more than this call
+  TreesInUse::RefuseReset(!fText && fChildren.empty());
   fText = {};
   fChildren.clear();
   fContext = {};

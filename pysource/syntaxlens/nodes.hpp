@@ -78,6 +78,10 @@ class TreesInUse {
   TreesInUse() { ++count; }
   ~TreesInUse() { --count; }
   static inline int count = 0;
+  // For __init__, which Python code may call again at any time.
+  static void RefuseReset(bool is_new) {
+    if (!is_new && count > 1) py::Raise(PyExc_RuntimeError, "The object is in use");  // by others than this call
+  }
 };
 
 class CNode;

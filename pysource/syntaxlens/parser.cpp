@@ -236,6 +236,7 @@ static py::Object MakeOperatorNumbers() {
 }
 
 void CPGenParserImpl::Init(PyObject* version_triple, PyObject* grammar_file, PyObject* keyword_seq, bool py3_grammar) {
+  TreesInUse::RefuseReset(!_fNodeFactory);
   CPGenAnalyzer::Init(py3_grammar);
   py::Object path = py::Object::Share(grammar_file);
   if (!py::ViewStr(grammar_file).starts_with('/'))

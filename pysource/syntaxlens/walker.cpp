@@ -7,6 +7,7 @@
 // ---- a walk
 
 void CNodeWalker::Init(PyObject* version_triple) {
+  TreesInUse::RefuseReset(!_fToText);
   py::Object python3 = py::MakeTuple(py::ToPython(3), py::ToPython(0));
   _fPy3 = py::IsTrue(py::Object::Take(PyObject_RichCompare(version_triple, python3.get(), Py_GE)).get());
   _fToText = py::New<CNodeToTextConverter>(_fIncludeExprText, _fIncludeExprText, _fIncludeExprText);
