@@ -27,6 +27,7 @@ def test_positions_count_characters_in_a_str():
     assert nf.NonNestedFind("é('é')é", "é", 1) == 6 == nf.NonNestedFind("é('é')é", b"\xc3\xa9", last=True)
     assert nf.NonNestedFind("é('é')é".encode(), "é", 2) == 8
     assert nf.FindEndSubscript("é['['][b[c]]") == 6
+    assert nf.NonNestedSplit("f'{d['a,b']}',c", ",", 1) == ["'{d['a,b']}'", "c"]  # the prefix before the start counts
 
 
 @pytest.mark.parametrize("text, expected", [

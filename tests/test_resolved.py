@@ -21,10 +21,10 @@ def test_an_answer_is_its_record_scope_and_condition():
     answers = [answer(record, scope, loc, condition) for record, scope, loc, condition in variants]
     assert len(set(answers)) == len(variants)
     for one, (record, scope, loc, condition) in zip(answers, variants):
-        again = answer(record, scope, loc, condition, 7)
+        again = answer(record, scope, loc, condition, 1 << 40)
         assert (one == again, one != again, hash(one) == hash(again), one in {again}) == (True, False, True, True)
         assert hash(one) == hash((record, one.scope, condition))
-        assert (again.logical_i, again.Replace(None).logical_i, again.Replace(None) == one) == (7, -10, True)
+        assert (again.logical_i, again.Replace(None).logical_i, again.Replace(None) == one) == (1 << 40, -10, True)
         assert pickle.loads(pickle.dumps(again)) == one
     assert sorted([answer(b"b"), answer(b"a\xff"), answer(b"a")]) == [answer(b"a"), answer(b"a\xff"), answer(b"b")]
     assert (answer(b"a") == b"a", answer(b"a") < 3) == (False, False)
@@ -32,6 +32,19 @@ def test_an_answer_is_its_record_scope_and_condition():
         answer(b"a") <= answer(b"b")
     with pytest.raises(TypeError):
         type("Sub", (nf.CSingleResolvedInfo,), {})
+
+
+def test_odd_objects_are_refused_and_not_read():
+    blank = nf.CSingleResolvedInfo.__new__(nf.CSingleResolvedInfo)
+    assert repr(blank) == "CSingleResolvedInfo(None, None, None, None)" and hash(blank) == hash((None, None, None))
+    for operation in (blank.IsClass, blank.Prefix, blank._replace, lambda: blank == answer(b"a"), lambda: blank.kind):
+        with pytest.raises((AttributeError, AssertionError)):
+            operation()
+    names = ("A",)
+    for _ in range(200_000):
+        names = (names,)
+    with pytest.raises(RecursionError):
+        answer(b":cA|0|").DefinedNameMatches(names)
 
 
 TESTS = """IsDef IsClass IsMethod IsBoundMethod IsUnboundMethod IsFunction IsDefLineScope IsInstance IsInstanceEquiv IsModule IsLiteral

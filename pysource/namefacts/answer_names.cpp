@@ -137,5 +137,5 @@ py::Object CSingleResolvedInfo::GetDisplayName(bool include_subscripts) const {
     subscripts = _GetDisplaySubscripts({subscripts.get()}, loc().get(), scope_name().get());
     shown = shown->ReplaceName({AsStr(Utf8Concat({shown->name, subscripts}).get()).get()});
   }
-  return py::MakeTuple(py::Object(shown), py::ToPython(kind));
+  return py::MakeTuple(py::Object(shown), py::ToPython(kind()));
 }

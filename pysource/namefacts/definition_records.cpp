@@ -106,7 +106,7 @@ py::Object CDefInfo::Repr() const {
 py::Object BuildDefInfoStr(PyObject* prefix, PyObject* scope_name, PyObject* decl_type_params, PyObject* decl_args,
                            PyObject* return_hint, PyObject* decorator_names) {
   if (!PyBytes_CheckExact(prefix)) py::RaiseType(nullptr, &PyBytes_Type, prefix);
-  std::string_view args = ReadStr(decl_args);
+  std::string_view name = ReadStr(scope_name), args = ReadStr(decl_args);
   if (py::gAssertions) {
     std::string_view p = py::ViewBytes(prefix);
     py::Assert(p == kMethodPrefix || p == kUnboundMethodPrefix || p == kFunctionPrefix);
@@ -116,7 +116,7 @@ py::Object BuildDefInfoStr(PyObject* prefix, PyObject* scope_name, PyObject* dec
   }
   CWritableOctetStream out;
   out.WriteBytes(prefix);
-  out.Write(ReadStr(scope_name));
+  out.Write(name);
   if (decl_type_params != Py_None) {
     out.Write("("), out.Write(ReadStr(decl_type_params)), out.Write(",");
     args.remove_prefix(std::min<size_t>(args.size(), 1));

@@ -34,12 +34,12 @@ std::string_view StripStr(std::string_view utf8);                             //
 // The same without making anything: for (std::string_view record : NonNestedParts(ibytes, ';'))
 class NonNestedParts {
  public:
-  NonNestedParts(std::string_view text, char sep) : text_(text), sep_(sep) {}
+  NonNestedParts(std::string_view text, char sep, Py_ssize_t start = 0) : text_(text), sep_(sep), start_(start) {}
   struct End {};
   class Position {
    public:
-    explicit Position(const NonNestedParts& parts) : text_(parts.text_) {
-      InitNonNestedStruct(search_, text_, {&parts.sep_, 1});
+    explicit Position(const NonNestedParts& parts) : text_(parts.text_), end_(parts.start_ - 1) {
+      InitNonNestedStruct(search_, text_, {&parts.sep_, 1}, parts.start_);
       ++*this;
     }
     std::string_view operator*() const { return text_.substr(start_, end_ - start_); }
@@ -54,7 +54,7 @@ class NonNestedParts {
    private:
     std::string_view text_;
     tNonNestedStruct search_;
-    Py_ssize_t start_ = 0, end_ = -1;
+    Py_ssize_t start_ = 0, end_;
   };
   Position begin() const { return Position(*this); }
   End end() const { return {}; }
@@ -62,6 +62,7 @@ class NonNestedParts {
  private:
   std::string_view text_;
   char sep_;
+  Py_ssize_t start_;
 };
 
 Py_ssize_t FindEndSubscript(py::Str s);  // where the subscript that ends s begins, or -1

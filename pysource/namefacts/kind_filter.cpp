@@ -13,10 +13,9 @@ void CKindFilter::Init(py::Rest kinds) {
   py::Object prefixes = kinds.tuple;
   if (count && !PyBytes_Check(PyTuple_GET_ITEM(kinds.get(), 0))) {
     prefixes = py::Object::Take(PyTuple_New(count));
+    py::Object codes = py::Object::Take(PyBytes_FromObject(kinds.get()));
     for (Py_ssize_t i = 0; i < count; ++i) {
-      auto code = py::Convert<Py_ssize_t>::From(PyTuple_GET_ITEM(kinds.get(), i), "kind");
-      if (code < 0 || code > 255) py::Raise(PyExc_ValueError, "bytes must be in range(0, 256)");
-      const char prefix[] = {':', char(code)};
+      const char prefix[] = {':', py::ViewBytes(codes.get())[i]};
       PyTuple_SET_ITEM(prefixes.get(), i, py::MakeBytes({prefix, sizeof prefix}).release());
     }
   }

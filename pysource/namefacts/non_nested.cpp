@@ -92,18 +92,17 @@ py::Object NonNestedSplit(PyObject* text, PyObject* sep, Py_ssize_t start, Py_ss
     py::Append(parts.get(), CreateSinglePart({}, as_str, false).get());
     return parts;
   }
-  std::string_view range;
+  std::string_view utf8;
   if (as_str) {
     if (!PyUnicode_CheckExact(text)) py::RaiseExpected("str", text);
-    Utf8Range in_utf8(text, start, end);
-    range = in_utf8.utf8.substr(in_utf8.start, std::max<Py_ssize_t>(0, in_utf8.end - in_utf8.start));
+    Utf8Range range(text, start, end);
+    utf8 = range.utf8, start = range.start, end = range.end;
   } else {
     if (!PyBytes_CheckExact(text)) py::RaiseExpected("bytes", text);
-    Py_ssize_t length = PyBytes_GET_SIZE(text);
-    start = AdjustPosArg(start, length), end = AdjustPosArg(end, length);
-    range = py::ViewBytes(text).substr(start, std::max<Py_ssize_t>(0, end - start));
+    utf8 = py::ViewBytes(text);
+    start = AdjustPosArg(start, utf8.size()), end = AdjustPosArg(end, utf8.size());
   }
-  for (std::string_view part : NonNestedParts(range, separator))
+  for (std::string_view part : NonNestedParts(utf8.substr(0, end), separator, start))
     py::Append(parts.get(), CreateSinglePart(part, as_str, strip).get());
   return parts;
 }

@@ -220,7 +220,8 @@ void RegisterRecords(py::Module& m) {
   m.Function<&EncodeStringLiteral>("EncodeStringLiteral", {{"s"}});
   m.Function<&DecodeStringLiteral>("DecodeStringLiteral", {{"s"}});
   m.Function<&BuildLiteralInfo>("BuildLiteralInfo", {{"type_name"}, {"literal"}});
-  m.Function<&BuildArgInfo>("BuildArgInfo", {{"arg_i"}, {"callable_name"}});
+  m.Function<[](Py_ssize_t arg_i, PyObject* callable_name) { return BuildArgInfo(arg_i, AsUtf8(callable_name)); }>(
+      "BuildArgInfo", {{"arg_i"}, {"callable_name"}});
   m.Function<&UnpackArgInfo>("UnpackArgInfo", {{"ibytes"}});
   m.Function<&BuildDecoratorInfo>("BuildDecoratorInfo", {{"index"}, {"code"}});
   m.Function<&BuildConditionalInfo>("BuildConditionalInfo", {{"cond"}, {"info"}});

@@ -236,6 +236,7 @@ template <>
 struct Convert<RequiredText> {
   static RequiredText From(PyObject* o, const char*) {
     if (o == Py_None) Raise(PyExc_TypeError, "expected bytes, NoneType found");
+    if (!PyUnicode_Check(o) && !PyBytes_Check(o)) AsUtf8(o);  // which says so
     return RequiredText(o);
   }
 };

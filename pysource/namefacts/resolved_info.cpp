@@ -9,13 +9,13 @@
 
 // ---- making and comparing answers
 
-char CSingleResolvedInfo::_CheckedKind(PyObject* ibytes, CScope* scope) {
+py::Object CSingleResolvedInfo::Checked(PyObject* ibytes, CScope* scope) {
   py::Assert(PyBytes_CheckExact(ibytes));
   std::string_view record = py::Convert<Record>::From(ibytes, nullptr);
   if (!scope) py::NoneHasNo(py::gAssertions ? "name" : "loc");
   py::Assert(!scope->loc.IsNone());
   py::Assert(PackedOps().FindLogicalIndexSuffixStart(record) < 0);
-  return KindOf(record);
+  return py::Object::Share(ibytes);
 }
 
 py::Ref<CSingleResolvedInfo> SingleResolvedInfo(PyObject* ibytes, PyObject* loc, PyObject* scope_name,
@@ -58,6 +58,7 @@ py::Object CSingleResolvedInfo::_AsTuple() const {
 
 // The hash of that tuple, without making it: result sets take answers by the million.
 Py_hash_t CSingleResolvedInfo::Hash() const {
+  if (!ibytes) return py::Hash(_AsTuple().get());
   constexpr uint64_t kPrime1 = 11400714785074694791u, kPrime2 = 14029467366897019727u, kPrime5 = 2870177450012600261u;
   static const Py_hash_t none = py::Hash(Py_None);
   uint64_t hash = kPrime5;
@@ -87,20 +88,20 @@ bool CSingleResolvedInfo::IsPlainEquiv() const {
 }
 
 bool CSingleResolvedInfo::IsClass(PyObject* cls_name, bool need_exact_subscripts) const {
-  return kind == kClassKind && (cls_name == Py_None || ClassNameMatches(cls_name, need_exact_subscripts));
+  return kind() == kClassKind && (cls_name == Py_None || ClassNameMatches(cls_name, need_exact_subscripts));
 }
 
 bool CSingleResolvedInfo::IsInstance(bool include_literals, PyObject* cls_name) const {
-  return (kind == kInstanceKind || (include_literals && kind == kTypedLiteralKind)) &&
+  return (kind() == kInstanceKind || (include_literals && kind() == kTypedLiteralKind)) &&
          (cls_name == Py_None || ClassNameMatches(cls_name));
 }
 
 bool CSingleResolvedInfo::IsLiteral(PyObject* cls_name) const {
-  return kind == kTypedLiteralKind && (cls_name == Py_None || ClassNameMatches(cls_name));
+  return kind() == kTypedLiteralKind && (cls_name == Py_None || ClassNameMatches(cls_name));
 }
 
 bool CSingleResolvedInfo::IsInstanceEquiv() const {
-  return kind == kPlainEquivKind && Text().substr(0, PackedOps().FindNonSuffixEnd(Text())).ends_with(':');
+  return kind() == kPlainEquivKind && Text().substr(0, PackedOps().FindNonSuffixEnd(Text())).ends_with(':');
 }
 
 bool CSingleResolvedInfo::HasDecorator(PyObject* decorator_name) const {
@@ -121,7 +122,7 @@ TextPiece CSingleResolvedInfo::DefinedName() const {
 
 // The class that it is, or is an instance of.
 TextPiece CSingleResolvedInfo::ClassName() const {
-  switch (kind) {
+  switch (kind()) {
     case kClassKind:
       return DefinedName();
     case kInstanceKind:
@@ -135,8 +136,8 @@ TextPiece CSingleResolvedInfo::ClassName() const {
 }
 
 py::Object CSingleResolvedInfo::GetClassNameOfInstance() const {
-  if (kind == kInstanceKind) return scope->name;
-  return kind == kTypedLiteralKind ? ClassName().ToStr() : py::Object();
+  if (kind() == kInstanceKind) return scope->name;
+  return kind() == kTypedLiteralKind ? ClassName().ToStr() : py::Object();
 }
 
 bool CSingleResolvedInfo::_SingleClassNameMatches(py::Str cls_name, bool need_exact_subscripts) const {
@@ -165,6 +166,7 @@ bool CSingleResolvedInfo::ClassNameMatches(PyObject* cls_name, bool need_exact_s
 
 bool CSingleResolvedInfo::DefinedNameMatches(PyObject* name, bool ignore_subscripts, bool ignore_indicies) {
   if (PyTuple_Check(name)) {
+    py::Recursion deeper;
     for (Py_ssize_t i = 0; i < PyTuple_GET_SIZE(name); ++i)
       if (DefinedNameMatches(PyTuple_GET_ITEM(name, i), ignore_subscripts, ignore_indicies)) return true;
     return false;
@@ -178,7 +180,7 @@ bool CSingleResolvedInfo::DefinedNameMatches(PyObject* name, bool ignore_subscri
 }
 
 py::Object CSingleResolvedInfo::GetDefinedScopeName() {
-  if (kind == kModuleKind) return py::MakeStr("");
+  if (kind() == kModuleKind) return py::MakeStr("");
   py::Ref<CScope> defined = GetDefinedScope();
   return defined ? defined->name : py::Object();
 }
@@ -186,16 +188,16 @@ py::Object CSingleResolvedInfo::GetDefinedScopeName() {
 // ---- scopes
 
 py::Ref<CScope> CSingleResolvedInfo::GetDefinedScope() {
-  if (!IsDefOrClassKind(kind) && kind != kDefLineScopeKind && kind != kModuleKind) return {};
+  if (!IsDefOrClassKind(kind()) && kind() != kDefLineScopeKind && kind() != kModuleKind) return {};
   if (!_cached_named_scope) _cached_named_scope = NormalizedScope(loc().get(), DefinedName().ToStr().get());
   return _cached_named_scope;
 }
 
 py::Ref<CScope> CSingleResolvedInfo::GetClassScope() {
-  if (kind == kClassKind) return GetDefinedScope();
-  if (kind == kInstanceKind) return scope;
-  if (kind == kTypedLiteralKind && !_cached_named_scope) _cached_named_scope = ScopeOfLiteral();
-  return kind == kTypedLiteralKind ? _cached_named_scope : nullptr;
+  if (kind() == kClassKind) return GetDefinedScope();
+  if (kind() == kInstanceKind) return scope;
+  if (kind() == kTypedLiteralKind && !_cached_named_scope) _cached_named_scope = ScopeOfLiteral();
+  return kind() == kTypedLiteralKind ? _cached_named_scope : nullptr;
 }
 
 // The class of a literal is a builtin one, unless its name says from which module it is imported.
@@ -249,7 +251,7 @@ py::Object CSingleResolvedInfo::GetPlainEquivBytes() const {
 py::Object CSingleResolvedInfo::GetImportName() const { return PackedOps().UnpackFullImportName(Text()); }
 
 py::Object CSingleResolvedInfo::UnpackSetInfo() const {
-  return kind == kSetKind ? IntIn(Text().substr(kPrefixLen)) : py::Object();
+  return kind() == kSetKind ? IntIn(Text().substr(kPrefixLen)) : py::Object();
 }
 
 py::Object CSingleResolvedInfo::UnpackDecoratorInfo() const {

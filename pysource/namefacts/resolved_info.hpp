@@ -13,21 +13,23 @@ class CSingleResolvedInfo final : public py::Instance {
   py::Own<py::Bytes> ibytes;  // one record, without the suffix of the logical line
   py::Ref<CScope> scope;
   py::Own<py::Bytes> conditional;  // None when it holds without a condition
-  int32_t logical_i = kUnknownLogicalIndex;
-  char kind = 0;
+  Py_ssize_t logical_i = kUnknownLogicalIndex;
 
   CSingleResolvedInfo() = default;
   CSingleResolvedInfo(PyObject* ibytes, CScope* scope, PyObject* conditional,
                       Py_ssize_t logical_i = kUnknownLogicalIndex)
-      : ibytes(py::Object::Share(ibytes)),
+      : ibytes(Checked(ibytes, scope)),
         scope(scope),
         conditional(py::Convert<py::Own<py::Bytes>>::From(conditional, nullptr)),
-        logical_i(logical_i),
-        kind(_CheckedKind(ibytes, scope)) {}
-  static char _CheckedKind(PyObject* ibytes, CScope* scope);
-  std::string_view Text() const { return py::ViewBytes(ibytes.get()); }
-  const py::Object& loc() const { return scope->loc; }
-  const py::Object& scope_name() const { return scope->name; }
+        logical_i(logical_i) {}
+  std::string_view Text() const {
+    if (!ibytes) [[unlikely]]  // an instance that Python made by __new__ alone
+      py::NoneHasNo("startswith");
+    return py::ViewBytes(ibytes.get());
+  }
+  char kind() const { return KindOf(Text()); }
+  py::Object loc() const { return scope ? scope->loc : py::Object(); }
+  py::Object scope_name() const { return scope ? scope->name : py::Object(); }
 
   // Copies. They forget the logical line.
   py::Ref<CSingleResolvedInfo> Replace(py::Bytes ibytes, CScope* scope = nullptr) const;  // None: the present one
@@ -37,22 +39,22 @@ class CSingleResolvedInfo final : public py::Instance {
 
   // What it is.
   std::string_view Prefix() const;
-  bool IsDef() const { return IsDefKind(kind); }
+  bool IsDef() const { return IsDefKind(kind()); }
   bool IsClass(PyObject* cls_name = Py_None, bool need_exact_subscripts = false) const;
-  bool IsMethod() const { return kind == kMethodKind || kind == kUnboundMethodKind; }
-  bool IsBoundMethod() const { return kind == kMethodKind; }
-  bool IsUnboundMethod() const { return kind == kUnboundMethodKind; }
-  bool IsFunction() const { return kind == kFunctionKind; }
-  bool IsDefLineScope() const { return kind == kDefLineScopeKind; }
+  bool IsMethod() const { return kind() == kMethodKind || kind() == kUnboundMethodKind; }
+  bool IsBoundMethod() const { return kind() == kMethodKind; }
+  bool IsUnboundMethod() const { return kind() == kUnboundMethodKind; }
+  bool IsFunction() const { return kind() == kFunctionKind; }
+  bool IsDefLineScope() const { return kind() == kDefLineScopeKind; }
   bool IsInstance(bool include_literals = true, PyObject* cls_name = Py_None) const;
   bool IsInstanceEquiv() const;  // equals an expression that names the instances of a class
   bool IsInstanceWithName(PyObject* cls_name) const { return IsInstance(true, cls_name); }
   bool IsModule() const;
   bool IsLiteral(PyObject* cls_name = Py_None) const;
-  bool IsTypeHint() const { return kind == kTypeHintKind || kind == kInferredTypeHintKind; }
+  bool IsTypeHint() const { return kind() == kTypeHintKind || kind() == kInferredTypeHintKind; }
   bool IsPlainEquiv() const;
-  bool IsDecorator() const { return kind == kDecoratorKind; }
-  bool IsImportInfo() const { return kind == kImportKind || kind == kFromImportKind; }
+  bool IsDecorator() const { return kind() == kDecoratorKind; }
+  bool IsImportInfo() const { return kind() == kImportKind || kind() == kFromImportKind; }
   bool HasDecorator(PyObject* decorator_name) const;
 
   // Names; a class name is a str or a tuple of them. An index or subscripts that it lacks match any.
@@ -91,6 +93,7 @@ class CSingleResolvedInfo final : public py::Instance {
  private:
   py::Ref<CScope> _cached_named_scope;  // the scope it defines, or the class scope of an instance
 
+  static py::Object Checked(PyObject* ibytes, CScope* scope);
   TextPiece DefinedName() const;
   TextPiece ClassName() const;
   TextPiece InstanceHint() const;

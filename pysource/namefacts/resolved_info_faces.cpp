@@ -54,7 +54,7 @@ void RegisterInfo(py::Module& m) {
   PyObject* kept = NoReplacement().get();
   py::Class<Info>(m, "CSingleResolvedInfo")
       .Init<&InitInfo>({{"ibytes"}, {"loc"}, {"scope_name"}, {"conditional"}})
-      .ReadOnly<&Info::kind>("kind")
+      .Computed<&Info::kind>("kind")
       .ReadOnly<&Info::ibytes>("ibytes")
       .ReadOnly<&Info::scope>("scope")
       .Computed<&Info::loc>("loc")
@@ -110,7 +110,12 @@ void RegisterInfo(py::Module& m) {
       .Method<&Info::GetNamedTupleName>("GetNamedTupleName", {{"loc_cache", Py_None}})
       .Method<&Info::GetDefinitionFullyScoped>("GetDefinitionFullyScoped", {{"loc_cache", Py_None}})
       .Method<&Info::GetDisplayName>("GetDisplayName", {{"include_subscripts", true}})
-      .Pickled<&Info::conditional, &Info::ibytes, &Info::kind, &Info::logical_i, &Info::scope>()
+      .Method<[](Info& info) {
+        py::Object make =
+            py::GetAttr(py::Import("pysource.namefacts").get(), py::Name<"SingleResolvedInfoWithScope">());
+        return py::MakeTuple(make, py::MakeTuple(py::Object(info.ibytes), py::Object(info.scope),
+                                                 py::Object(info.conditional), py::ToPython(info.logical_i)));
+      }>("__reduce__")
       .Hash<&Info::Hash>()
       .Compare<&Compare>()
       .Repr<&Repr>()
@@ -148,10 +153,10 @@ void RegisterResolvedInfos(py::Module& m) {
       .Done();
   RegisterBuiltinTypeNames(m);
 
-  m.Function<[](py::Bytes ibytes, PyObject* loc, PyObject* scope_name, py::Bytes conditional, int logical_i) {
+  m.Function<[](py::Bytes ibytes, PyObject* loc, PyObject* scope_name, py::Bytes conditional, Py_ssize_t logical_i) {
     return SingleResolvedInfo(ibytes, loc, scope_name, conditional, logical_i);
   }>("SingleResolvedInfo", {{"ibytes"}, {"loc"}, {"scope_name"}, {"conditional"}, {"logical_i", kUnknownLogicalIndex}});
-  m.Function<[](py::Bytes ibytes, PyObject* scope, py::Bytes conditional, int logical_i) {
+  m.Function<[](py::Bytes ibytes, PyObject* scope, py::Bytes conditional, Py_ssize_t logical_i) {
     return SingleResolvedInfoWithScope(ibytes, py::Convert<CScope*>::From(scope, nullptr), conditional, logical_i);
   }>("SingleResolvedInfoWithScope",
      {{"ibytes"}, {"scope"}, {"conditional", Py_None}, {"logical_i", kUnknownLogicalIndex}});
