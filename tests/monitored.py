@@ -119,6 +119,18 @@ def arguments_are_bound_by_the_same_rules_everywhere():
     fails(TypeError, "expected CPerFile, got <class 'int'>", m.CPerFile.UpdateChecksum, 5)
 
 
+@plain
+def constructors_and_older_functions_complain_as_the_interpreter_does():
+    m = load()
+    for message, function, arguments in [
+            ("set_dprintf_file() takes exactly 3 arguments (1 given)", m.set_dprintf_file, [None]),
+            ("missing required argument 'pathname'", m.lookup_canonical_pathname, []),
+            ("'str' object cannot be interpreted as an integer", m.set_dprintf_mask, ["1"]),
+            ("CPerCodeObject.__init__() takes exactly 2 arguments (1 given)", m.CPerCodeObject, [code()])]:
+        fails(TypeError, message, function, *arguments)
+    fails(OverflowError, "signed integer is greater than maximum", m.set_dprintf_mask, 1 << 32)
+
+
 @generated
 def types_of_arguments_are_tested():
     m = load()
@@ -172,6 +184,19 @@ def failures_name_their_way_in_the_log():
             fails(TypeError, "", function, *arguments)
         same([line[13:] for line in log.getvalue().splitlines() if line.startswith("Exception in ")], wanted)
         assert "TypeError" in log.getvalue()
+
+
+@check
+def what_the_server_puts_into_registries_is_not_taken_for_state():
+    m = load()
+    m.CPerThread._fPerThreadDict[threading.get_ident()] = 5
+    fails(TypeError, "expected CPerThread, got <class 'int'>", m.CPerThread.GetPerThread)
+    if GEN:
+        user = code()
+        m.CPerCodeObject._fCodeObjectExtraIndex = -1
+        m.CPerCodeObject._fPerCodeObjectDict[weakref.ref(user)] = 5
+        fails(TypeError, "expected CPerCodeObject | None, got <class 'int'>", m.CPerCodeObject.GetPerCodeObject, user)
+        fails(TypeError, "expected _Zolt_Module instance", getattr, type(m)("another"), "kLogCore")
 
 
 # --- files

@@ -46,8 +46,10 @@ bool ResetLog(State& s) {
   return true;
 }
 
-bool AddToThreadStateTracing(State&, int64_t count) {
-  add_to_thread_state_tracing(py.PyThreadState_Get(), int32_t(count));
+bool AddToThreadStateTracing(State&, PyObject* count) {
+  int64_t value = py.PyLong_AsLongLong(count);
+  if (value == -1 && py.PyErr_Occurred()) return false;
+  add_to_thread_state_tracing(py.PyThreadState_Get(), int32_t(value));
   return true;
 }
 

@@ -32,12 +32,14 @@ int64_t GetLogMask(State& s) { return s._gDPrintfMask; }
 bool ResetLog(State& s) { return SetLogFile(s, py.Py_None, {}, {}) && SetLogMask(s, 0); }
 
 // The server's own functions for this are Python's to replace.
-bool AddToThreadStateTracing(State& s, int64_t count) {
-  if (!Log(s, kLogOther, "AddToThreadStateTracing() count=%lld\n", (long long)count)) return false;
+bool AddToThreadStateTracing(State& s, PyObject* count) {
+  if (!Log(s, kLogOther, "AddToThreadStateTracing() count=%R\n", count)) return false;
+  int64_t value = py.PyLong_AsLongLong(count);
+  if (value == -1 && py.PyErr_Occurred()) return false;
   Owned thread = CallMethod(s.hostbridge, "PyThreadState_Get");
   if (!thread) return false;
-  const char* change = count > 0 ? "PyThreadState_EnterTracing" : "PyThreadState_LeaveTracing";
-  for (int64_t i = 0; i != count; i += count > 0 ? 1 : -1) {
+  const char* change = value > 0 ? "PyThreadState_EnterTracing" : "PyThreadState_LeaveTracing";
+  for (int64_t i = 0; i != value; i += value > 0 ? 1 : -1) {
     if (!CallMethod(s.hostbridge, change, thread)) return false;
   }
   return true;

@@ -23,7 +23,8 @@ constexpr Field kAttributes[] = {
 #undef NUMBER
 
 PyObject* ReadAttribute(PyObject* module, void* field) {
-  return ReadField(module, StateOf(module), *static_cast<const Field*>(field));
+  State* s = StateOf(module);  // Python can make more objects of the module's type, which have none
+  return s ? ReadField(module, s, *static_cast<const Field*>(field)) : RaiseExpected("_Zolt_Module instance", module);
 }
 
 PyObject* CreateModule(PyObject*, PyModuleDef*) {

@@ -1,5 +1,6 @@
 #include "classes.h"
 
+#include <stdio.h>
 #include <string.h>
 
 #include "dbgcommon.h"
@@ -18,9 +19,12 @@ PyObject* DefaultObject(Default which) {
 }
 
 bool Convert(int kind, PyObject* o, Value* value) {
-  if (kind == kWord) {
+  if (kind == kWord || kind == kInt) {
     value->n = py.PyLong_AsLongLong(o);
-    return value->n != -1 || !py.PyErr_Occurred();
+    if (value->n == -1 && py.PyErr_Occurred()) return false;
+    if (kind == kWord || value->n == int32_t(value->n)) return true;
+    return Raise(py.PyExc_OverflowError,
+                 value->n > 0 ? "signed integer is greater than maximum" : "signed integer is less than minimum");
   }
   if (kind == kTruth) {
     value->n = IsTrue(o);
@@ -60,13 +64,56 @@ Expected Test(State& s, int kind, PyObject* o) {
   }
 }
 
+bool EndsInUnderscores(const char* name) {
+  size_t size = strlen(name);
+  return size > 4 && !strcmp(name + size - 2, "__");
+}
+
+bool IsCountedByInterpreter(const Function& function) {
+  if (!kInterpreterCountsArguments) return false;
+  return function.kind == kPlain ? !(function.logged & kArgumentErrors) : EndsInUnderscores(function.name);
+}
+
+// By the interpreter's parser. It is asked for objects only; they are converted when they are bound.
+bool CountArguments(const Function& function, PyObject* const* args, Py_ssize_t count, PyObject* names) {
+  const Parameter* p = function.parameters + (function.kind == kMethod);
+  const char* known[kMaxParameters + 1] = {};
+  char format[80], *end = format;
+  for (int i = 0; p[i].kind != kEnd; ++i) {
+    if (p[i].otherwise != kRequired && (i == 0 || p[i - 1].otherwise == kRequired)) *end++ = '|';
+    *end++ = 'O';
+    known[i] = p[i].name;
+  }
+  snprintf(end, size_t(format + sizeof format - end), ":%s", function.name);
+  if (function.kind == kMethod) *strchr(end, '_') = '.';
+
+  Owned given(py.PyTuple_New(count)), named(py.PyDict_New());
+  if (!given || !named) return false;
+  for (Py_ssize_t i = 0; i < count; ++i) py.PyTuple_SetItem(given, i, NewRef(args[i]));
+  for (Py_ssize_t i = 0; names && i < py.PyTuple_Size(names); ++i) {
+    if (py.PyDict_SetItem(named, py.PyTuple_GetItem(names, i), args[count + i]) != 0) return false;
+  }
+  PyObject* o[kMaxParameters];
+  if (known[0] && function.kind == kPlain)
+    return py.PyArg_ParseTupleAndKeywords(given, named, format, const_cast<char**>(known), o, o + 1, o + 2);
+  if (names && py.PyTuple_Size(names)) {
+    py.PyErr_Format(py.PyExc_TypeError, "%s() takes no keyword arguments", end + 1);
+    return false;
+  }
+  return py.PyArg_ParseTuple(given, format, o, o + 1, o + 2);
+}
+
 // The object that a method is bound to comes first.
 bool Bind(State& s, const FunctionObject& function, PyObject* const* args, Py_ssize_t count, PyObject* names,
           Value* values) {
   int bound = function.self ? 1 : 0;
   Py_ssize_t name_count = names ? py.PyTuple_Size(names) : 0, names_used = 0, positions = 0;
   const Parameter* p = function.function->parameters;
-  for (int i = 0; p[i].kind != kEnd; ++i) {
+  if (IsCountedByInterpreter(*function.function) && (bound || function.function->kind == kPlain) &&
+      !CountArguments(*function.function, args, count, names))
+    return false;
+  bool rest = false;
+  for (int i = 0; p[i].kind != kEnd && !(rest = p[i].kind == kRest); ++i) {
     PyObject* value = i < bound ? function.self : nullptr;
     if (!p[i].by_keyword_only) {
       positions = i + 1 - bound;
@@ -84,10 +131,10 @@ bool Bind(State& s, const FunctionObject& function, PyObject* const* args, Py_ss
     if (!value && p[i].otherwise == kRequired) return TypeError("argument is missing");
     if (!Convert(p[i].kind, value ? value : DefaultObject(p[i].otherwise), &values[i])) return false;
   }
-  if (names_used < name_count) return TypeError("Excess keyword arguments passed to function");
-  if (count > positions) return TypeError("Excess positional arguments passed to function");
+  if (!rest && names_used < name_count) return TypeError("Excess keyword arguments passed to function");
+  if (!rest && count > positions) return TypeError("Excess positional arguments passed to function");
   for (int i = 0; p[i].kind != kEnd; ++i) {
-    if (p[i].kind == kWord || p[i].kind == kTruth) continue;
+    if (p[i].kind == kWord || p[i].kind == kInt || p[i].kind == kTruth) continue;
     if (Expected expected = Test(s, p[i].kind, values[i].o); !expected.matches) {
       return RaiseExpected(expected.name, values[i].o);
     }
@@ -138,11 +185,20 @@ void FreeFunction(PyObject* function) {
   XDecRef(object.module);
 }
 
-PyObject* TextOrNone(const char* text) { return text ? py.PyUnicode_FromString(text) : NewNone(); }
+PyObject* NameOfFunction(PyObject* self, void*) {
+  const Function& function = *Body<FunctionObject>(self).function;
+  bool bare = function.kind != kPlain && !kMethodsAreNamedWithClass;
+  return py.PyUnicode_FromString(bare ? strchr(function.name, '_') + 1 : function.name);
+}
+
+PyObject* DocOfFunction(PyObject* self, void*) {
+  const char* doc = Body<FunctionObject>(self).function->doc;
+  return doc ? py.PyUnicode_FromString(doc) : NewNone();
+}
 
 PyGetSetDef gFunctionAttributes[] = {
-    {"__name__", [](PyObject* self, void*) { return TextOrNone(Body<FunctionObject>(self).function->name); }},
-    {"__doc__", [](PyObject* self, void*) { return TextOrNone(Body<FunctionObject>(self).function->doc); }},
+    {"__name__", NameOfFunction},
+    {"__doc__", DocOfFunction},
     {},
 };
 
@@ -164,6 +220,7 @@ bool Takes(const Field& field, PyObject* value) {
 int WriteField(PyObject* self, PyObject* value, void* closure) {
   const Field& field = *static_cast<const Field*>(closure);
   void* address = Address(&Body<char>(self), field);
+  if (field.access == kReadOnly) return Raise(py.PyExc_AttributeError, "readonly attribute");
   if (HoldsObject(field)) {
     auto& object = *static_cast<PyObject**>(address);
     if (field.access == kFinal && object) return RefuseFinal(field.name, self);
@@ -192,17 +249,13 @@ bool IsModuleClass(PyObject* cls) {  // not one that Python code derived
   return ours;
 }
 
-bool EndsInUnderscores(const char* name) {
-  size_t size = strlen(name);
-  return size > 4 && !strcmp(name + size - 2, "__");
-}
-
 PyObject* GetClassAttribute(PyObject* cls, PyObject* name) {
   const char* text = TextOfName(name);
   if (!text) return nullptr;
   bool hidden = !strncmp(text, "__", 2) && !EndsInUnderscores(text) && IsModuleClass(cls);
   PyObject* value = hidden ? nullptr : SlotOfType<PyObject* (*)(PyObject*, PyObject*)>(Py_tp_getattro)(cls, name);
-  if (hidden || (!value && !strncmp(text, "_f", 2) && Pending(py.PyExc_AttributeError))) {
+  bool may_be_empty = !strncmp(text, "_f", 2) || !strcmp(text, "__slots__");
+  if (hidden || (!value && may_be_empty && Pending(py.PyExc_AttributeError))) {
     py.PyErr_Clear();
     return Missing();
   }
@@ -325,8 +378,7 @@ bool classes::Create(State& s, ClassId id, const Class& c, PyGetSetDef* getset, 
     auto read = [](PyObject* self, void* closure) {
       return ReadField(self, &Body<char>(self), *static_cast<const Field*>(closure));
     };
-    setter write = field.access == kReadOnly ? nullptr : field.write ? field.write : WriteField;
-    *next++ = {field.name, read, write, nullptr, const_cast<Field*>(&field)};
+    *next++ = {field.name, read, field.write ? field.write : WriteField, nullptr, const_cast<Field*>(&field)};
   }
   PyType_Slot slots[6] = {{Py_tp_getset, getset}, {Py_tp_finalize, reinterpret_cast<void*>(finalize)}};
   PyType_Slot* next_slot = slots + 2;

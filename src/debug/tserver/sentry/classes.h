@@ -29,8 +29,10 @@ enum ClassId : uint8_t {
 // What a parameter takes. The first kinds are converted while arguments are bound; the others are tested when all are.
 enum ParameterKind : uint8_t {
   kEnd,    // no parameter
+  kRest,   // whatever else is given, which is ignored
   kAny,    // an object
   kWord,   // an integer, given to the function as such
+  kInt,    // the same, of 32 bits
   kTruth,  // any object, given to the function as 0 or 1
   kIntObject,
   kStr,

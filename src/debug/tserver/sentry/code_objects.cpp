@@ -18,9 +18,11 @@ bool IsInSlot(State& s, PyObject* code, PyObject* self) {
 // The interpreter takes code objects for equal that differ only in their file. So may have another's state registered
 // under a reference to this one; and the registry cannot be relied on to hold every object.
 Owned FindInRegistry(State& s, PyObject* code) {
-  Owned found = CallMethod(ClassAttribute(s, kPerCodeObject, "_fPerCodeObjectDict"), "get",
-                           Owned(py.PyWeakref_NewRef(code, nullptr)));
+  Owned reference(py.PyWeakref_NewRef(code, nullptr));
+  if (!reference) return reference;
+  Owned found = CallMethod(ClassAttribute(s, kPerCodeObject, "_fPerCodeObjectDict"), "get", reference);
   if (!found || IsNone(found)) return found;
+  if (!IsInstance(found, s.class_types[kPerCodeObject])) return RaiseExpected("CPerCodeObject | None", found);
   Owned owner = CallMethod(found, "fCodeObjectWeakRef");
   return !owner || owner == code ? std::move(found) : Owned(NewNone());
 }
@@ -90,7 +92,6 @@ bool Setup(State& s, PyObject* self, PyObject* code, PyObject* frame) {
 }
 
 PyObject* Init(State& s, const Value* a) {
-  Operation operation(s, "Exception in CPerCodeObject.__init__\n");
   return CheckIsCode(a[1].o) && Setup(s, a[0].o, a[1].o, a[2].o) ? ResultOfInit() : nullptr;
 }
 
@@ -163,11 +164,13 @@ constexpr Function kFunctions[] = {
     {"CPerCodeObject___init__",
      Init,
      kMethod,
-     {kSelf, {"code_object", kAny}, {Either("frame", "frame_for_pathnames"), kAny}}},
+     {kSelf, {"code_object", kAny}, {Either("frame", "frame_for_pathnames"), kAny}},
+     "Exception in CPerCodeObject.__init__\n",
+     kAllFailures},
     {"CPerCodeObject__cb_code_object_dealloc",
      CodeObjectIsGone,
      kMethod,
-     {kSelf, {"code_object", kAny, Either(kNone, kRequired)}},
+     {kSelf, {"code_object", Either(kRest, kAny)}},
      "Exception in CPerCodeObject_cb_code_object_dealloc()\n",
      kAllFailures},
 #if EVENTSENTRYGEN

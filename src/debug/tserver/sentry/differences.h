@@ -30,6 +30,8 @@ constexpr bool kFailuresAreLogged                     = Either(true,        fals
 // An event's failure is reported to the debug server, or raised in the program.
 constexpr bool kCallbackNeverRaises                   = Either(true,        false);
 constexpr bool kArgumentTypesAreTested                = Either(false,       true);
+// Constructors, and functions whose argument errors aren't logged, have them in the interpreter's words.
+constexpr bool kInterpreterCountsArguments            = Either(true,        false);
 constexpr bool kFieldTypesAreTested                   = Either(true,        false);  // of flags and numbers
 constexpr bool kDeletedRegistriesAreMadeAnew          = Either(true,        false);
 
@@ -38,6 +40,7 @@ constexpr bool kDeletedRegistriesAreMadeAnew          = Either(true,        fals
 constexpr bool kOtherThanCodeIsDisabled               = Either(true,        false);
 // The debug policy of a thread is asked for at its first event, or filled in by the server.
 constexpr bool kEventsAskForPolicy                    = Either(true,        false);
+constexpr bool kLineWithoutNumberIsQuiet              = Either(false,       true);
 constexpr bool kErrnoIsKept                           = Either(true,        false);
 constexpr bool kKeywordsArePassedOn                   = Either(true,        false);
 
@@ -50,6 +53,7 @@ constexpr bool kFindThreadNameGivesZero               = Either(true,        fals
 constexpr bool kClassesAreSubclassable                = Either(true,        false);
 constexpr bool kClassesAreCollected                   = Either(false,       true);  // and take weak references
 constexpr bool kClassesHaveFinalAttributes            = Either(false,       true);  // by a metaclass for each
+constexpr bool kMethodsAreNamedWithClass              = Either(false,       true);
 constexpr const char* kNoDoc                          = Either<const char*>(nullptr, "");
 constexpr const char* kPerFileDict                    = Either("_fPerFilesDict", "_fPerFileDict");
 

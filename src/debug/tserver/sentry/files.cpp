@@ -13,6 +13,10 @@ bool UpdateByChecksum(State& s, PyObject* self, PyObject* checksum, bool remove)
   if (IsNone(key)) return true;
   Owned by_checksum = Registry(s, "_fByChecksum");
   Owned files = CallMethod(by_checksum, "get", key);
+  if (!files && remove && Pending(py.PyExc_TypeError)) {  // what cannot be a key was never entered
+    py.PyErr_Clear();
+    return true;
+  }
   if (!files) return false;
   if (!remove) {
     if (IsNone(files)) files = Owned(py.PySet_New(nullptr));
@@ -24,7 +28,6 @@ bool UpdateByChecksum(State& s, PyObject* self, PyObject* checksum, bool remove)
 }
 
 PyObject* Init(State& s, const Value* a) {
-  Operation operation(s, "Exception in CPerFile.__init__\n");
   auto& self = Body<CPerFile>(a[0].o);
   Owned breakpoints(py.PyDict_New()), code(py.PySet_New(nullptr));
   if (!breakpoints || !code) return nullptr;
@@ -50,8 +53,8 @@ PyObject* UpdateChecksum(State& s, const Value* a) {
   return UpdateByChecksum(s, a[0].o, now, false) ? NewNone() : nullptr;
 }
 
-PyObject* GetPerFileSetForChecksum(State& s, const Value* a) {
-  Owned files = CallMethod(Registry(s, "_fByChecksum"), "get", a[1].o);
+PyObject* GetPerFileSetForChecksum(State&, const Value* a) {
+  Owned files = CallMethod(Get(a[0].o, "_fByChecksum"), "get", a[1].o);
   return files && IsNone(files) ? py.PySet_New(nullptr) : files.release();
 }
 
@@ -91,7 +94,7 @@ constexpr Function kFunctions[] = {
      {{"cls", kAny}, {"callback", kAny}},
      "Exception in CPerFile_SetNewPerFileCreatedCallback()\n",
      kAllFailures},
-    {"CPerFile___init__", Init, kMethod, {kSelf, {"pathname", kAny}}},
+    {"CPerFile___init__", Init, kMethod, {kSelf, {"pathname", kAny}}, "Exception in CPerFile.__init__\n", kAllFailures},
     {"CPerFile_UpdateChecksum",
      UpdateChecksum,
      kMethod,
@@ -118,6 +121,8 @@ Owned GetPerFile(State& s, PyObject* pathname, PyObject* create) {
   Operation operation(s, "Exception in CPerFile_GetPerFile_direct()\n");
   Owned files = Registry(s, kPerFileDict);
   Owned known = CallMethod(files, "get", pathname);
+  if (kArgumentTypesAreTested && known && !IsNone(known) && !IsInstance(known, s.class_types[kPerFile]))
+    return RaiseExpected("CPerFile | None", known);
   if (!known || !IsNone(known)) return known;
   int wanted = IsTrue(create);
   if (wanted <= 0) return wanted ? Owned() : std::move(known);

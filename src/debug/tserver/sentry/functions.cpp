@@ -47,12 +47,6 @@ PyObject* UpdateThisProcessPid(State& s, const Value*) {
   return NewNone();
 }
 
-PyObject* AddToTracing(State& s, const Value* a) {
-  int64_t count = py.PyLong_AsLongLong(a[0].o);
-  if (count == -1 && py.PyErr_Occurred()) return nullptr;
-  return NoneIf(AddToThreadStateTracing(s, count));
-}
-
 // State objects of the program's code and threads stay where they are; by their count the next event knows them as old.
 PyObject* Reset(State& s, const Value*) {
   ++s.resets;
@@ -77,7 +71,7 @@ constexpr Function kFunctions[] = {
     {"set_dprintf_mask",
      [](State& s, const Value* a) { return NoneIf(SetLogMask(s, a[0].n)); },
      kPlain,
-     {{Either(kNoName, "mask"), kWord}},
+     {{Either(kNoName, "mask"), Either(kInt, kWord)}},
      kNoLine,
      kNotLogged,
      Either("Set the dprintf mask -- use bitwise or'd (|'d) kLog* constants", kNoDoc)},
@@ -91,7 +85,7 @@ constexpr Function kFunctions[] = {
     {"dprintf",
      Dprintf,
      kPlain,
-     {{"domain", kWord}, {"s", kAny}},
+     {{"domain", Either(kInt, kWord)}, {"s", kAny}},
      "Failure in dprintf_wrap()\n",
      kItsOwn,
      Either(
@@ -141,7 +135,7 @@ constexpr Function kFunctions[] = {
     {"GetPathnameKind", KindOfPathname, kPlain, {{"pathname", kStr}}, "Exception in GetPathnameKind\n", kAllFailures},
     {"UpdateThisProcessPid", UpdateThisProcessPid, kPlain, {}, "Exception in UpdateThisProcessPid\n", kAllFailures},
     {"AddToThreadStateTracing",
-     AddToTracing,
+     [](State& s, const Value* a) { return NoneIf(AddToThreadStateTracing(s, a[0].o)); },
      kPlain,
      {{"count", kIntObject}},
      "Exception in AddToThreadStateTracing\n",

@@ -135,7 +135,8 @@ int SkipSecondCallback(State& s, const CInitialCallback& self, PyObject* per_cod
                                               PyObject* line) {
   auto& code = Body<CPerCodeObject>(per_code);
   if (self._fEventId != s.kPyLineEventId || self.fAnySuspendThread || self.fSteppingEventsNeededEveryThread ||
-      code.fSteppingEventsNeededCount || IsNone(line) || code.fEnabledBpLinenos == py.Py_None)
+      code.fSteppingEventsNeededCount || (!kLineWithoutNumberIsQuiet && IsNone(line)) ||
+      code.fEnabledBpLinenos == py.Py_None)
     return 0;
   int member = HasBreakpoint(per_code, line);
   return member < 0 ? -1 : !member;
@@ -276,8 +277,9 @@ PyObject* Callback(PyObject* function, PyObject* const* args, size_t nargsf, PyO
 
 PyObject* Init(State& s, const Value* a) {
   auto& self = Body<CInitialCallback>(a[0].o);
-  Py_ssize_t event_id = py.PyLong_AsSsize_t(a[1].o);
-  Py_ssize_t can_return_disable = event_id == -1 && py.PyErr_Occurred() ? -1 : py.PyLong_AsSsize_t(a[3].o);
+  auto event_id = Py_ssize_t(py.PyLong_AsLongLong(a[1].o));
+  bool failed = event_id == -1 && py.PyErr_Occurred();
+  auto can_return_disable = failed ? -1 : Py_ssize_t(py.PyLong_AsLongLong(a[3].o));
   if (can_return_disable == -1 && py.PyErr_Occurred()) return nullptr;
   self._fEventId = event_id;
   if (kClassesHaveFinalAttributes && self._fSecondCallback) return RefuseFinal("_fSecondCallback", a[0].o);

@@ -157,7 +157,8 @@ bool IsLogged(State& s, int64_t domains);
 // By the interpreter's formats. Null: this module has no line there.
 bool Log(State& s, int64_t domains, const char* format, ...);
 void LogFailure(State& s, const char* line);  // with the pending exception, which stays pending
-bool AddToThreadStateTracing(State& s, int64_t count);
+bool AddToThreadStateTracing(State& s, PyObject* count);
+inline bool AddToThreadStateTracing(State& s, int count) { return AddToThreadStateTracing(s, Int(count)); }
 bool SetLogFile(State& s, PyObject* file, Value fileno, Value win32_handle);
 bool SetLogMask(State& s, int64_t mask);
 int64_t GetLogMask(State& s);

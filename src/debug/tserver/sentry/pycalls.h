@@ -31,6 +31,7 @@ Owned Call(PyObject* callable, const Arguments&... arguments) {
 
 template <typename... Arguments>
 Owned CallMethod(PyObject* o, const char* name, const Arguments&... arguments) {
+  if (!(static_cast<PyObject*>(arguments) && ...)) return Missing();
   return Call(Get(o, name), arguments...);
 }
 

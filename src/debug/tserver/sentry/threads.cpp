@@ -17,7 +17,6 @@ bool RegisterNewPerThread(State& s, PyObject* self) {
 }
 
 PyObject* Init(State& s, const Value* a) {
-  Operation operation(s, "Exception in CPerThread.__init__\n");
   PyObject* self = a[0].o;
   auto& o = Body<CPerThread>(self);
   Owned id = Int(a[1].n), lock = CreateThreadingLock(s), code_objects(py.PySet_New(nullptr));
@@ -53,6 +52,7 @@ PyObject* SetDebugPolicyCallback(State& s, const Value* a) {
   for (Py_ssize_t i = 0; i < py.PyList_Size(threads); ++i) {
     PyObject* thread = py.PyList_GetItem(threads, i);
     if (IsInstance(thread, s.class_types[kPerThread])) Body<CPerThread>(thread).fDebugPolicy = -1;
+    else if (kInternalsAreShown && !Set(thread, "fDebugPolicy", Int(-1))) return nullptr;
   }
   return NewNone();
 }
@@ -124,7 +124,12 @@ constexpr Function kFunctions[] = {
      {{"cls", kAny}, {Either("callback", "get_thread_name_callback"), kAny, kCallbackDefault}},
      "Exception in CPerThread_SetGetThreadNameCallback()\n",
      kArgumentErrors},
-    {"CPerThread___init__", Init, kMethod, {kSelf, {"thread_id", kWord}}},
+    {"CPerThread___init__",
+     Init,
+     kMethod,
+     {kSelf, {"thread_id", kWord}},
+     "Exception in CPerThread.__init__\n",
+     kAllFailures},
     {"CPerThread_GetDebugPolicy",
      [](State& s, const Value* a) {
        return GetDebugPolicy(s, a[0].o) ? Int(Body<CPerThread>(a[0].o).fDebugPolicy).release() : nullptr;
@@ -189,8 +194,7 @@ void SetThreadDefaults(PyObject* self) {
 Owned GetPerThread(State& s, PyObject* thread_id, PyObject* create) {
   Operation operation(s, "Exception in CPerThread_GetPerThread_direct()\n");
   bool unnamed = IsNone(thread_id);
-  if (!unnamed && !IsInstance(thread_id, py.PyLong_Type_ptr))
-    return Raise(py.PyExc_TypeError, "an integer is required");
+  if (!unnamed && !kArgumentTypesAreTested && py.PyLong_AsLongLong(thread_id) == -1 && py.PyErr_Occurred()) return {};
   Owned ident = CurrentIdent();
   int own = unnamed ? 1 : AreEqual(thread_id, ident);
   if (own < 0) return {};
@@ -201,6 +205,7 @@ Owned GetPerThread(State& s, PyObject* thread_id, PyObject* create) {
   Owned found = own ? PerThreadOfThreadStateDict(s) : Owned();
   if (!found && !py.PyErr_Occurred()) found = FindOrMake(s, unnamed ? ident : thread_id, create);
   if (!found || IsNone(found) || !own) return found;
+  if (!IsInstance(found, s.class_types[kPerThread])) return RaiseExpected("CPerThread", found);
   if (!WatchThreadEnd(s, found)) return {};
   SlotStore(s, found);
   return found;
