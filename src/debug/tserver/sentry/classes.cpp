@@ -225,7 +225,8 @@ int WriteField(PyObject* self, PyObject* value, void* closure) {
     auto& object = *static_cast<PyObject**>(address);
     if (field.access == kFinal && object) return RefuseFinal(field.name, self);
     if (!Takes(field, value)) return -1;
-    Write(self, object, value);
+    bool becomes_number = kFieldTypesAreTested && field.kind == kIntegerObject;  // also True
+    Write(self, object, becomes_number ? Int(py.PyLong_AsLongLong(value)) : Owned::Share(value));
     return 0;
   }
   if (!value) return TypeError("can't delete numeric/char attribute");

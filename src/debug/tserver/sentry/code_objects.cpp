@@ -74,12 +74,10 @@ bool Setup(State& s, PyObject* self, PyObject* code, PyObject* frame) {
   Owned canonical = to_report ? PathnameToUse(s, code, frame, true) : Owned();
   int internal = canonical ? IsInternalPathname(s, canonical) : -1;
   if (internal < 0) return false;
-  if (!o.fCodeObjectWeakRef) {
-    Owned callback = Get(self, "_cb_code_object_dealloc");
-    Owned reference(callback ? py.PyWeakref_NewRef(code, callback) : nullptr);
-    if (!reference) return false;
-    Write(self, o.fCodeObjectWeakRef, reference);
-  }
+  Owned callback = Get(self, "_cb_code_object_dealloc");
+  Owned reference(callback ? py.PyWeakref_NewRef(code, callback) : nullptr);
+  if (!reference) return false;
+  Write(self, o.fCodeObjectWeakRef, reference);
   Write(self, o.fPathnameToReport, to_report);
   Write(self, o.fCanonicalPathname, canonical);
   Write(self, o.fEnabledBpLinenos, py.Py_None);
