@@ -19,5 +19,8 @@ def keeps_no_references(operation, few=20, many=1020):
         return sys.gettotalrefcount() - before
 
     growth(few)  # fills caches and free lists
-    after_few, after_many = growth(few), growth(many)
-    assert abs(after_many - after_few) < 20, f"{after_few} references left after {few} rounds, {after_many} after {many}"
+    for _ in range(3):  # a cache that fills late shows once, a forgotten reference every time
+        after_few, after_many = growth(few), growth(many)
+        if abs(after_many - after_few) < 20:
+            return
+    pytest.fail(f"{after_few} references left after {few} rounds, {after_many} after {many}")
