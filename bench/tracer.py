@@ -77,7 +77,8 @@ def main():
     from interpreters import interpreters, run
     with tempfile.TemporaryDirectory() as folder:
         library, script = pathlib.Path(folder, "floor.so"), pathlib.Path(folder, "measure.py")
-        subprocess.run(["cc", "-shared", "-fPIC", "-O2", "-x", "c", "-", "-o", library], input=FLOOR, text=True, check=True)
+        subprocess.run(["cc", "-shared", "-fPIC", "-O2", "-x", "c", "-", "-o", library], input=FLOOR, text=True,
+                       check=True)
         script.write_text("from __future__ import print_function\n" + MEASURE)
         for name in sys.argv[1:] or interpreters():
             output, status = run(name, script, library)

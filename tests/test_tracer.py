@@ -20,7 +20,7 @@ def test_tracer(interpreter):
 
 
 # Pure Python libraries with many small calls, generators, exceptions and imports within functions.
-SUITES = ["test_textwrap", "test_difflib", "test_heapq", "test_generators", "test_contextlib", "test_copy", "test_pprint"]
+SUITES = "test_textwrap test_difflib test_heapq test_generators test_contextlib test_copy test_pprint".split()
 RUN_SUITES = """
 import os, unittest
 for name in %r:

@@ -5,6 +5,7 @@ import gc
 import os
 import shutil
 import signal
+import subprocess
 import sys
 import tempfile
 import threading
@@ -40,7 +41,7 @@ def write(text, name="program.py"):
 
 
 class Debugged(object):
-    """A program under the debug server, whose stops are noted as "line function:3" and answered with `steps` in turn."""
+    """A program under the debug server; its stops are noted as "line function:3" and answered with `steps` in turn."""
 
     def __init__(self, text="", *lines, **options):
         import debugserver
@@ -109,7 +110,8 @@ def steps():
         (CALLS, 5, [OVER, OVER, OVER], ["line outer:5", "line outer:6", "line outer:7", "return outer:7"]),
         (CALLS, 5, ["step_into", "step_out"], ["line outer:5", "line inner:2", "return inner:3"]),
         (CALLS, 5, [("step_over_line_range", 5, 6)], ["line outer:5", "line outer:7"]),
-        (CALLS, 2, [lambda frame: ("step_out_to_frame", frame.f_back)], ["line inner:2", "line outer:6", "line inner:2"]),
+        (CALLS, 2, [lambda frame: ("step_out_to_frame", frame.f_back)],
+         ["line inner:2", "line outer:6", "line inner:2"]),
         # A yield is no return, and stepping goes on when the generator does.
         (GENERATOR, 2, [OVER, OVER, OVER], ["line count:2", "line count:3", "line count:4", "return count:4"]),
     ]:
@@ -201,11 +203,11 @@ LEAVES = [
 def unhandled_exceptions():
     """Each is reported once, by its type, when it can't be caught any more; in mode 1 at once, and not again."""
     sys.stderr = open(os.devnull, "w")      # the interpreter tells of them too
-    reported, ended = [], []
+    reported, begun = [], []
 
     class Manager(object):
         def __enter__(self): pass
-        def __exit__(self, *info): ended.append(len(reported))
+        def __exit__(self, *info): pass
 
     def fails():
         raise ValueError
@@ -217,18 +219,19 @@ def unhandled_exceptions():
     for body, caught in LEAVES:
         text = "def outermost():\n    trace()\n    nothing()\n    " + body.replace("\n", "\n    ")
         names = {"manager": Manager(), "fails": fails, "nothing": lambda: None,
-                 "trace": lambda: sys.settrace(tracer.bootstrap_new_thread)}
+                 "trace": lambda: (sys.settrace(tracer.bootstrap_new_thread), begun.append(1))}
         exec(text, names)
         for mode in 2, 4, 1:
             reported[:] = []
             tracer.set_exception_mode(mode)
             tracer.start_trace()
-            start_new_thread(names["outermost"], ())
-            assert until(lambda: len(tracer.get_threads()) < 2 or ("outermost", "ValueError") in reported), (mode, body)
-            time.sleep(0.03)
+            del begun[:]
+            thread = start_new_thread(names["outermost"], ())
+            assert until(lambda: begun and thread not in sys._current_frames()), (mode, body)
             tracer.stop_trace()
             expected = ["ValueError"] if mode != 1 else sorted(caught + ["ValueError"])
-            equal(sorted(name for where, name in reported if where == "outermost"), expected, "mode %d\n%s" % (mode, body))
+            got = sorted(name for where, name in reported if where == "outermost")
+            equal(got, expected, "mode %d\n%s" % (mode, body))
 
 
 @case
@@ -319,7 +322,8 @@ def calls_before_init():
 @case
 def many_threads():
     """Threads start, stop and end while others run, and the tracing ends and begins anew in the middle of stops."""
-    debugged = Debugged("def leaf(n):\n    a = n\n    return a\ndef work():\n    done.append(sum(leaf(i) for i in range(4)))\n")
+    debugged = Debugged("def leaf(n):\n    a = n\n    return a\n"
+                        "def work():\n    done.append(sum(leaf(i) for i in range(4)))\n")
     tracer, done = debugged.tracer, []
 
     def begin_anew(frame):
@@ -363,6 +367,7 @@ def names_of_threads():
 @case
 def fork_during_a_stop():
     """The child doesn't inherit the lock of a thread that it doesn't have."""
+    emulated = os.uname()[4].startswith("arm")      # by qemu, which can't start a thread in a forked child
     debugged = Debugged("def work(n):\n    a = n\n    return a\n", 2)
     tracer, stopped, go_on = debugged.tracer, threading.Event(), threading.Event()
     debugged.steps = [lambda frame: (stopped.set(), go_on.wait(LIMIT), None)[2]]
@@ -378,23 +383,50 @@ def fork_during_a_stop():
         tracer.fork_ok()
         debugged.seen[:], debugged.steps[:] = [], []
         work(2)
-        other = threading.Thread(target=work, args=(3,))
-        other.start()
-        other.join()
+        if not emulated:
+            other = threading.Thread(target=work, args=(3,))
+            other.start()
+            other.join()
         os._exit(len(debugged.seen))
     status = os.waitpid(child, 0)[1]
     go_on.set()
     tracer.add_to_tstate_tracing(-1)
     thread.join()
     tracer.stop_trace()
-    equal((os.WEXITSTATUS(status), debugged.seen), (2, ["line work:2"]))
+    equal((os.WEXITSTATUS(status), debugged.seen), (1 if emulated else 2, ["line work:2"]))
+
+
+EXITS = """import signal, sys, threading, time
+signal.alarm(10)
+sys.path.insert(0, sys.argv[1])
+import debugserver, endless
+server = debugserver.DebugServer(lambda kind, frame, value: None)
+server.set_break("endless.py", 4)
+debugserver.runwatch.start_trace()
+for i in range(6):
+    thread = threading.Thread(target=endless.work)
+    thread.daemon = True
+    thread.start()
+time.sleep(0.05)
+"""
+
+
+@case
+def exit_while_threads_run_into_breakpoints():
+    write("def work():\n    while 1:\n        a = 1\n        b = 2\n", "endless.py")
+    equal(subprocess.call([sys.executable, write(EXITS), sys.path[1]]), 0)
 
 
 @case
 def idle_calls():
     """They come while the program runs, and while it blocks; one may end the tracing."""
     times = []
-    debugged = Debugged("", idle=lambda: times.append(time.time()) or (len(times) == 3 and debugged.tracer.stop_trace()))
+
+    def idle():
+        times.append(time.time())
+        if len(times) == 3:
+            debugged.tracer.stop_trace()
+    debugged = Debugged("", idle=idle)
     if VERSION >= (3, 7):
         debugged.tracer.set_use_idle_thread(1)
     equal(debugged.tracer.get_use_idle_thread(), int(VERSION >= (3, 7)))
@@ -434,7 +466,8 @@ def sub_language():
 
     def note(frame):
         me = tracer.get_current_tstate_id()
-        stops.append([frame.f_locals["line"]] + [tracer.sub_language_get_frame_category(me, f) for f in (frame, frame.f_back)])
+        categories = [tracer.sub_language_get_frame_category(me, f) for f in (frame, frame.f_back)]
+        stops.append([frame.f_locals["line"]] + categories)
         return "step_into" if len(stops) == 1 else "continue_run"
     debugged.then = note
     tracer.register_sub_language_hook(Hook())

@@ -28,8 +28,8 @@ class CatchInfo(object):
 
 class DebugServer(object):
     """`stopped(kind, frame, value)` is called at each stop with "line", "return" and the value returned, or "exception"
-    and its (type, value, traceback). It answers how to go on: the name of a run-control function, or a tuple of the name
-    and its arguments."""
+    and its (type, value, traceback). It answers how to go on: the name of a run-control function, or a tuple of that
+    name and its arguments."""
 
     def __init__(self, stopped, exceptions=PRINTED, idle=None, idle_period=1.0):
         self.stopped = stopped

@@ -9,12 +9,17 @@
 
 PyThread_type_lock allocate_thread_mutex() { return py.PyThread_allocate_lock(); }
 
+// The interpreter has begun to end: only one thread still runs Python code.
+static bool is_finalizing() {
+  static auto* thread = static_cast<void**>(lookup_python_function("_Py_Finalizing"));  // how 3.2 to 3.6 tell it
+  return py._Py_IsFinalizing() || (thread && *thread);
+}
+
 int acquire_thread_mutex(PyThread_type_lock lock, int wait) {
   if (!lock) return 1;
   int saved_errno = errno;
   int acquired = py.PyThread_acquire_lock(lock, NOWAIT_LOCK);
-  // Once the interpreter ends, no other thread runs Python code any more: one that holds the lock never lets it go.
-  if (!acquired && wait && !py._Py_IsFinalizing()) {
+  if (!acquired && wait && !is_finalizing()) {  // else who holds the lock never lets it go
     PyThreadState* tstate = py.PyEval_SaveThread();
     acquired = py.PyThread_acquire_lock(lock, WAIT_LOCK);
     py.PyEval_RestoreThread(tstate);
