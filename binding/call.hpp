@@ -29,16 +29,8 @@ Object CallMethod(PyObject* self, PyObject* name, auto... args) {
 }
 
 inline bool IsTrue(PyObject* o) { return Convert<bool>::From(o, ""); }
-inline bool Equal(PyObject* a, PyObject* b) {
-  int equal = PyObject_RichCompareBool(a, b, Py_EQ);
-  Check(equal);
-  return equal;
-}
-inline bool IsInstance(PyObject* o, PyObject* cls) {
-  int is = PyObject_IsInstance(o, cls);
-  Check(is);
-  return is;
-}
+inline bool Equal(PyObject* a, PyObject* b) { return Check(PyObject_RichCompareBool(a, b, Py_EQ)); }
+inline bool IsInstance(PyObject* o, PyObject* cls) { return Check(PyObject_IsInstance(o, cls)); }
 inline Py_ssize_t Length(PyObject* o) {
   Py_ssize_t length = PyObject_Size(o ? o : Py_None);
   if (length < 0) throw Error{};

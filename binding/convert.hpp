@@ -144,9 +144,7 @@ struct Convert<bool> {
   static bool From(PyObject* o, const char*) {
     if (o == Py_True || o == Py_False || o == Py_None) [[likely]]
       return o == Py_True;
-    int truth = PyObject_IsTrue(o);
-    Check(truth);
-    return truth;
+    return Check(PyObject_IsTrue(o));
   }
   static PyObject* To(bool value) { return value ? Py_True : Py_False; }
 };

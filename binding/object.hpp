@@ -38,8 +38,9 @@ struct Error {
   Raise(PyExc_AttributeError, "'NoneType' object has no attribute '%.30s'", attribute);
 }
 
-inline void Check(int status) {  // for interpreter calls that answer -1 when they fail
+inline int Check(int status) {  // for interpreter calls that answer -1 when they fail
   if (status < 0) throw Error{};
+  return status;
 }
 
 // One level of a recursion whose depth the user's data decides: RecursionError before the stack ends.

@@ -214,7 +214,7 @@ void CCodeLexer::Next() {
     fComplete = true;
     fStartPos = start + fPosOffset;
     if (!fNestingStack.empty()) {
-      // f'{x:=10}' is x with the spec "=10"
+      // f'{x:=10}' is x in the format "=10"
       if (token == Op(kTokenId_COLONEQUAL, 2) && fNesting->AtFieldTop()) token = Op(kTokenId_COLON, 1);
       _UpdateNesting(token >> 2);
     }
