@@ -32,6 +32,12 @@ PyObject* Allocate(PyTypeObject* t) {  // zeroed memory with a header
       if (PyType_IS_GC(t)) PyObject_GC_Track(o);
       return o;
     }
+  if (t == type<T> && !PyType_IS_GC(t)) {  // the general way would ask for what is known here
+    auto* plain = static_cast<PyObject*>(PyObject_Malloc(sizeof(PyObject) + sizeof(T)));
+    if (!plain) throw std::bad_alloc();
+    memset(plain, 0, sizeof(PyObject) + sizeof(T));
+    return PyObject_Init(plain, t);
+  }
   PyObject* o = t->tp_alloc(t, 0);
   if (!o) throw Error{};
   return o;
