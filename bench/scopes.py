@@ -1,11 +1,9 @@
 """Scopes looked up beside a plain dict with the same keys, and the parameters of every function beside Python's parser."""
 import ast
 import collections
-import pathlib
-import sysconfig
 import warnings
 
-from against import compare
+from against import compare, library
 from pysource.compiledkit import ParseDefArgs
 from pysource.namefacts import NormalizedScope, Scope
 from vexabase import location
@@ -23,15 +21,7 @@ def definitions(node, prefix=""):
             yield from definitions(child, prefix)
 
 
-def library():
-    root = pathlib.Path(sysconfig.get_path("stdlib"))
-    left_out = {root / "test", root / "site-packages", root / "dist-packages"}
-    for path in sorted(root.rglob("*.py")):
-        if path.is_file() and not left_out & set(path.parents):
-            yield from definitions(ast.parse(path.read_bytes()))
-
-
-found = list(library())
+found = [each for text in library() for each in definitions(ast.parse(text))]
 LOC = location.CreateFromUrl("file:/a.py")
 names = list(dict.fromkeys(name for name, _ in found))
 scopes = [Scope(LOC, name) for name in names]
