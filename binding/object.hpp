@@ -141,7 +141,7 @@ class Ref : public Object {  // an owned reference to a native instance, or empt
   Ref(std::nullptr_t) {}
   explicit Ref(Object o) : Object(std::move(o)) {}
   explicit Ref(T* t) : Object(t ? Share(t->self()) : Object()) {}
-  template <std::derived_from<T> Derived>
+  template <class Derived, class = decltype(std::declval<T*&>() = std::declval<Derived*>())>  // both may be incomplete
   Ref(Ref<Derived> other) : Object(std::move(other)) {}
   T* native() const { return IsNone() ? nullptr : Native<T>(get()); }
   T* operator->() const { return Native<T>(get()); }
@@ -151,6 +151,15 @@ class Ref : public Object {  // an owned reference to a native instance, or empt
     return **this;
   }
 };
+// By identity; classes whose instances are values have overloads of their own.
+template <class T>
+bool operator==(const Ref<T>& a, const Ref<T>& b) {
+  return a.native() == b.native();
+}
+template <class State, class T>
+State AbslHashValue(State state, const Ref<T>& ref) {
+  return State::combine(std::move(state), ref.native());
+}
 
 int VisitEach(visitproc visit, void* arg, const auto&... fields) {
   int stop = 0;

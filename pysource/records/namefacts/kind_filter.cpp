@@ -1,0 +1,44 @@
+// Choosing records by kind, and the names of the builtin classes.
+#include "pysource/records/namefacts/resolved_info.hpp"
+
+CKindFilter::CKindFilter(std::initializer_list<std::string_view> prefixes) {
+  py::Object tuple = py::Object::Take(PyTuple_New(prefixes.size()));
+  Py_ssize_t i = 0;
+  for (std::string_view prefix : prefixes) PyTuple_SET_ITEM(tuple.get(), i++, py::MakeBytes(prefix).release());
+  Init({tuple});
+}
+
+void CKindFilter::Init(py::Rest kinds) {
+  Py_ssize_t count = PyTuple_GET_SIZE(kinds.get());
+  py::Object prefixes = kinds.tuple;
+  if (count && !PyBytes_Check(PyTuple_GET_ITEM(kinds.get(), 0))) {
+    prefixes = py::Object::Take(PyTuple_New(count));
+    py::Object codes = py::Object::Take(PyBytes_FromObject(kinds.get()));
+    for (Py_ssize_t i = 0; i < count; ++i) {
+      const char prefix[] = {':', py::ViewBytes(codes.get())[i]};
+      PyTuple_SET_ITEM(prefixes.get(), i, py::MakeBytes({prefix, sizeof prefix}).release());
+    }
+  }
+  fValidKinds = prefixes;
+  fIncludesPlainEquiv = false;
+  std::ranges::fill(_fValidSecondCharArray, false);
+  for (Py_ssize_t i = 0; i < count; ++i) {
+    std::string_view prefix = py::Convert<Record>::From(PyTuple_GET_ITEM(prefixes.get(), i), "kind");
+    py::Assert(prefix.size() == kPrefixLen);
+    if (prefix.size() < kPrefixLen) continue;
+    _fValidSecondCharArray[static_cast<unsigned char>(prefix[1])] = true;
+    fIncludesPlainEquiv |= prefix == kPlainEquivSpec;
+  }
+}
+
+py::Variable builtintypenames;
+
+void _CBuiltinTypeNames::Init() {
+  auto fill = [](py::Object& cls, py::Object& instance, const char* module, const char* name) {
+    cls = AsStr(Utf8Concat({module, EnsureScopeNameIndicies(py::MakeStr(name).get())}).get());
+    instance = GetInstanceNameForClass(cls.get());
+  };
+#define TYPE(field, module, name) fill(k##field##Class, k##field##Instance, module, name);
+  BUILTIN_TYPES(TYPE)
+#undef TYPE
+}

@@ -1,0 +1,67 @@
+// Records the type hints of a line, those of annotations and those of comments: "x = []  # type: List[int]".
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "pysource/records/syntaxlens/parser.hpp"
+#include "pysource/records/syntaxlens/walker.hpp"
+
+class CTypeHintWalker final : public CDispatchWalker {
+ public:
+  py::Ref<CNodeToTextConverter> _fNameConv, _fHintConv;
+  int _fCommentHintCount = 0;  // the line's comments that may hold a hint
+  py::Ref<CPGenParserImpl> _fHintParser;
+  py::Ref<CNodeWalker> _fGeneralNodeWalker;  // records what the hints in comments read
+
+  PY_COLLECTED(CDispatchWalker, _fNameConv, _fHintConv, _fHintParser, _fGeneralNodeWalker)
+
+  void Init(PyObject* version_triple, PyObject* grammar_file, CNodeWalker* general_node_walker);
+
+  // A line that is only a comment has no tree. As the first of a function's body it may hold the function's hints.
+  void Walk(CNode* node, CStmtSpan* logical, bool first_in_def) override;
+  bool Dispatch(CNode& node) override;
+
+  // ---- statements
+  void _VisitExprStmt(CExprStmt& node);
+  void _VisitForStmt(CForStmt& node);
+  void _VisitWithStmt(CWithStmt& node);
+  void _ProcessTarget(CNode& node, const NodeList& targets);  // each has the hint in the comment behind the statement
+  void _ProcessNameAndHintNodes(CNode* name_node, CNode* hint_node, bool is_arg);  // element by element
+  void _AddSymInfo(const auto& name, const auto& istr, bool is_arg) {
+    AddTo(is_arg ? &CStmtSpan::fArgTypeEquivs : &CStmtSpan::fTypeEquivs, name, istr);
+  }
+  bool _GetHintInfoStr(std::string& info, CNode* node);  // appends the record, or nothing when there is none
+
+  // ---- definitions
+  void _VisitFuncdefStmt(CFuncdefStmt& node);
+  void _ProcessArgSpecificComment(const ArgInfo& arg);
+  // "(int, str) -> bool": the hints of the parameters that funcdef_logical has defined, by their order alone.
+  void _ProcessFuncdefComment(std::string_view hint, Py_ssize_t tok_i, CStmtSpan* funcdef_logical, bool is_arg);
+  py::Ref<CNode> _ParseFuncdefCommentHint(std::string_view hint, Py_ssize_t tok_i);
+
+  struct FuncdefTokens {
+    py::Object texts;                 // a list of str
+    std::vector<Py_ssize_t> offsets;  // where each stands in the hint, in UTF-8
+  };
+  static FuncdefTokens _RewriteFuncdefCommentHint(std::string_view hint);  // into the header of a def
+
+  // ---- comments. The text of a hint has a blank for each character of the comment before it, so that what stands in
+  // a column of the hint stands there in the comment, too.
+  struct TypeComment {
+    std::optional<std::string> hint;
+    Py_ssize_t tok_i = -1;  // that of the comment, whether it has a hint or not
+  };
+  TypeComment _FindEndingTypeComment(CNode* node) const;
+  static std::optional<std::string> _GetHintFromComment(std::string_view comment);
+  static Py_ssize_t _FindComment(Py_ssize_t row, const CStmtSpan& logical);  // its token, or -1
+  struct RowRange {
+    Py_ssize_t first, end;
+  };
+  RowRange _GetRowRange(const CNode& node) const;
+  static bool _IsDottedName(std::string_view text);  // in ASCII
+
+  // The tree belongs to _fHintParser, which should get it back. None when the text is no expression.
+  py::Ref<CNode> _ParseHint(std::string_view hint, Py_ssize_t tok_i, bool call_general_node_walker);
+  [[noreturn]] void _RaiseHintSyntaxError(Py_ssize_t tok_i, Py_ssize_t utf8_offset_in_hint);
+};

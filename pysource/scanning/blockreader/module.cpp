@@ -1,0 +1,5 @@
+#include "binding/binding.hpp"
+
+static void Start(py::Module&) {}
+
+PY_MODULE(pysource, blockreader, Start)

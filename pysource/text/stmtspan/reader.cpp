@@ -1,0 +1,261 @@
+#include "pysource/text/stmtspan/reader.hpp"
+
+#include <algorithm>
+#include <array>
+
+#include "pysource/text/stmtspan/builder.hpp"
+#include "pysource/text/textkit/textkit.hpp"
+
+static constexpr std::string_view kStartKeywordTexts[] = {"assert", "break",  "class", "continue", "def",  "del",
+                                                          "elif",   "except", "exec",  "finally",  "from", "global",
+                                                          "import", "pass",   "raise", "return",   "try",  "while"};
+
+py::Variable kErrorTokenPrefix, kErrorTokenPrefixBytes, kStartKeywords, kTokenBytesById;
+static std::array<py::Variable, kTokenTexts.size()> gFixedTexts;  // of the tokens that are written in one way only
+
+static bool IsWrittenInOneWay(size_t id) {
+  return id >= kTokenId_LPAR && id != kTokenId_ERRORTOKEN && id != kTokenId_COMMENT;
+}
+
+void MakeReaderConstants() {
+  kErrorTokenPrefix = py::MakeStr(kErrorTokenPrefixText);
+  kErrorTokenPrefixBytes = py::MakeBytes(kErrorTokenPrefixText);
+  py::Object keywords = py::MakeList();
+  for (std::string_view text : kStartKeywordTexts) py::Append(keywords.get(), py::MakeBytes(text).get());
+  kStartKeywords = py::Object::Take(PyFrozenSet_New(keywords.get()));
+
+  py::Object bytes = py::MakeList();
+  for (size_t id = 0; id < kTokenTexts.size(); ++id) {
+    const char* text = kTokenTexts[id];
+    py::Append(bytes.get(), text ? py::MakeBytes(text).get() : Py_None);
+    if (text && IsWrittenInOneWay(id)) gFixedTexts[id] = MakeTokenStr(text);
+  }
+  kTokenBytesById = py::Object::Take(PyList_AsTuple(bytes.get()));
+}
+
+// ---- physical lines
+
+std::string_view _CReadState::NextLine() {
+  if (fIsPushedBack) {
+    fIsPushedBack = false;
+    return fLine;
+  }
+  if (fReadline) {
+    fLineOwner = py::Call(fReadline.get());
+    if (fLineOwner.IsNone()) py::Raise(PyExc_TypeError, "readline must return a bytes instance");
+    if (!PyBytes_CheckExact(fLineOwner.get())) RaiseExpected("bytes", fLineOwner.get());
+    fLine = py::ViewBytes(fLineOwner.get());
+  } else {
+    size_t line_break = fText.find('\n');
+    fLine = fText.substr(0, line_break == fText.npos ? line_break : line_break + 1);
+    fText.remove_prefix(fLine.size());
+  }
+  fAtEof = fLine.empty();
+  if (fLine.find('\0') != fLine.npos)
+    py::Raise(PyExc_ValueError, "Binary data encountered at lineno %zd while tokenizing", fLineno);
+  return fLine;
+}
+
+// ---- the logical line being read
+
+void _CTokenizeContext::Reset() {
+  fTokenizer.InitWith(Py_None);
+  fText.clear();
+  fRowStarts.clear();
+  fToks.clear();
+  fTabsInIndent = fSpacesInIndent = fTokComplete = false;
+  fNestingCount = fFstringNestingCount = 0;
+  fTokId = kTokenId_ENDMARKER;
+  fTokStartPos = -1;
+}
+
+int _CTokenizeContext::TokenizeUntilEndOfLine(std::string_view line, bool first_line) {
+  const Py_ssize_t start = fText.size();
+  fRowStarts.push_back(start);
+  fText += line;
+  fTokenizer.SetSourceBuf(fText.data(), fText.size());
+  fTokenizer.SetRegion(start, fText.size(), start);
+  int indent = -1;
+  for (fTokenizer.Next(); !fTokenizer.fDone; fTokenizer.Next()) {
+    fTokComplete = fTokenizer.fComplete;
+    fTokId = fTokenizer.fTokenId;
+    fTokStartPos = fTokenizer.fStartPos;
+    if (first_line && indent == -1) indent = MeasureIndent(line.substr(0, fTokStartPos));
+    if (fTokComplete && fTokId != kTokenId_NEWLINE)
+      AppendToken({fTokStartPos, fTokenizer.fEndPos, fTokId, fTokId == kTokenId_ERRORTOKEN});
+  }
+  return indent;
+}
+
+int _CTokenizeContext::MeasureIndent(std::string_view blanks) {
+  constexpr int tab_size = 8;
+  int width = 0;
+  for (char c : blanks) {
+    if (c == ' ') {
+      fSpacesInIndent = true;
+      ++width;
+    } else if (c == '\t') {
+      fTabsInIndent = true;
+      width = (width / tab_size + 1) * tab_size;
+    }
+  }
+  return width;
+}
+
+void _CTokenizeContext::AppendToken(Token token) {
+  fToks.push_back(token);
+  UpdateNestingCounts(token, 1);
+}
+
+void _CTokenizeContext::UpdateNestingCounts(const Token& token, int step) {
+  switch (token.id) {
+    case kTokenId_LPAR:
+    case kTokenId_LSQB:
+    case kTokenId_LBRACE:
+      fNestingCount += step;
+      break;
+    case kTokenId_RPAR:
+    case kTokenId_RSQB:
+    case kTokenId_RBRACE:
+      fNestingCount -= step;
+      break;
+    case kTokenId_FSTRING_START:
+      fFstringNestingCount += step;
+      break;
+    case kTokenId_FSTRING_END:
+      fFstringNestingCount -= step;
+      break;
+  }
+}
+
+// Gives back the physical line that was read last.
+void _CTokenizeContext::RemoveLastLine(size_t first_tok) {
+  for (size_t i = first_tok; i < fToks.size(); ++i) UpdateNestingCounts(fToks[i], -1);
+  fToks.resize(first_tok);
+  fText.resize(fRowStarts.back());
+  fRowStarts.pop_back();
+}
+
+bool _CTokenizeContext::IsTokenListComplete() const {
+  if (fToks.empty()) return true;
+  if (fToks.back().id == kTokenId_BACKSLASH && fToks.back().start >= fRowStarts.back()) return false;
+  return fNestingCount <= 0 && fFstringNestingCount <= 0;
+}
+
+py::Object _CTokenizeContext::TokenStr(const Token& token) const {
+  if (token.is_error) return MakeTokenStr(std::string(kErrorTokenPrefixText).append(Text(token)));
+  const py::Variable& fixed = gFixedTexts[token.id];
+  return fixed ? fixed.value : MakeTokenStr(Text(token));
+}
+
+bool _CTokenizeContext::TokenInRange(std::string_view text, size_t first, size_t end) const {
+  for (size_t i = first; i < std::min(end, fToks.size()); ++i)
+    if (Text(fToks[i]) == text) return true;
+  return false;
+}
+
+// Inside open brackets most keywords can only mean that a closing bracket is missing, as while it is being typed. "if",
+// "else" and "for" occur in expressions as well; what tells them apart is sought in a few tokens only.
+bool _CTokenizeContext::IsStartKeyword(size_t i, Py_ssize_t nesting_before) const {
+  constexpr size_t most_tokens = 50;
+  const Token& token = fToks[i];
+  if (nesting_before <= 0 && i > 0 && fToks[i - 1].id == kTokenId_BACKSLASH) return false;
+  if (token.id == kTokenId_AT)  // a decorator; "@ b" goes on with a matrix product
+    return i + 1 < fToks.size() && fToks[i + 1].start == token.end;
+  if (token.id != kTokenId_NAME) return false;
+  const std::string_view text = Text(token);
+  if (text == "for") return nesting_before <= 0;
+  if (text == "if")
+    return fToks.size() < most_tokens && IsTokenListComplete() && !TokenInRange("else", i + 1, fToks.size()) &&
+           !TokenInRange("for", 0, i);
+  if (text == "else") return i < most_tokens && !TokenInRange("if", 0, i);
+  return std::ranges::find(kStartKeywordTexts, text) != std::end(kStartKeywordTexts);
+}
+
+// ---- logical lines
+
+static TokenLists MakeLists(const _CTokenizeContext& ctx) {
+  const size_t count = ctx.fToks.size();
+  TokenLists lists{py::Object::Take(PyTuple_New(count)), py::Object::Take(PyTuple_New(count)),
+                   py::Object::Take(PyTuple_New(count))};
+  size_t row = 0;
+  for (size_t i = 0; i < count; ++i) {
+    const _CTokenizeContext::Token& token = ctx.fToks[i];
+    while (row + 1 < ctx.fRowStarts.size() && ctx.fRowStarts[row + 1] <= token.start) ++row;
+    PyTuple_SET_ITEM(lists.toks.get(), i, ctx.TokenStr(token).release());
+    PyTuple_SET_ITEM(lists.ttypes.get(), i, py::ToPython(token.id).release());
+    PyTuple_SET_ITEM(lists.positions.get(), i, MakePlace(row, token.start - ctx.fRowStarts[row]).release());
+  }
+  for (const py::Object& list : {lists.toks, lists.ttypes, lists.positions}) LeaveToReferenceCount(list);
+  return lists;
+}
+
+py::Ref<CStmtSpan> CStmtSpanParser::_ReadStmtSpan(_CReadState& read_state, _CTokenizeContext& ctx) {
+  LineData data;
+  data.start_line = read_state.fLineno;
+  ctx.Reset();
+  data.indent = ctx.TokenizeUntilEndOfLine(read_state.NextLine(), true);
+  ++read_state.fLineno;
+  bool is_complete = ctx.fTokComplete && ctx.IsTokenListComplete(), is_cut = false;
+  while (!is_complete && !read_state.fAtEof) {
+    const size_t first_tok = ctx.fToks.size();
+    const Py_ssize_t nesting_before = ctx.fNestingCount;
+    const bool was_in_fstring = ctx.fFstringNestingCount > 0;  // whose text may hold any word
+    const std::string_view line = read_state.NextLine();
+    if (read_state.fAtEof) break;
+    ctx.TokenizeUntilEndOfLine(line, false);
+    if (!was_in_fstring && ctx.fToks.size() > first_tok && ctx.IsStartKeyword(first_tok, nesting_before)) {
+      ctx.RemoveLastLine(first_tok);
+      read_state.PushBackLine();
+      is_cut = true;
+      break;
+    }
+    ++read_state.fLineno;
+    is_complete = ctx.fTokComplete && ctx.IsTokenListComplete();
+  }
+  if (!is_cut && !ctx.fTokComplete && ctx.fTokStartPos != -1)  // the input ended within a string
+    ctx.AppendToken({ctx.fTokStartPos, Py_ssize_t(ctx.fText.size()), ctx.fTokId, true});
+  if (ctx.fToks.empty()) return {};
+
+  data.line_count = read_state.fLineno - data.start_line;
+  data.spaces_in_indent = ctx.fSpacesInIndent;
+  data.tabs_in_indent = ctx.fTabsInIndent;
+  data.incomplete = !is_complete;
+  data.may_embed = std::ranges::any_of(ctx.fToks, [](const _CTokenizeContext::Token& token) {
+    return token.id == kTokenId_STRING || token.id == kTokenId_COMMENT || token.id == kTokenId_FSTRING_START;
+  });
+  data.line_text = {py::Object::Take(PyUnicode_DecodeUTF8(ctx.fText.data(), ctx.fText.size(), nullptr))};
+  return BuildLogical(data, MakeLists(ctx), SourceRows(ctx.fText, ctx.fRowStarts));
+}
+
+py::Object CStmtSpanParser::Read(_CReadState& read_state, Py_ssize_t line_count) {
+  constexpr Py_ssize_t most = PY_SSIZE_T_MAX / 4;  // no line has such a number, and counting on from it can't overflow
+  read_state.fLineno = std::clamp(read_state.fLineno, -most, most);
+  const Py_ssize_t end_line = read_state.fLineno + std::clamp(line_count, -most, most);
+  _CTokenizeContext ctx;
+  py::Object lines = py::MakeList();
+  while (!read_state.fAtEof && (line_count == -1 || read_state.fLineno < end_line))
+    if (py::Ref<CStmtSpan> line = _ReadStmtSpan(read_state, ctx)) py::Append(lines.get(), line.get());
+  return lines;
+}
+
+py::Object CStmtSpanParser::GetStmtSpanList(PyObject* readline, Py_ssize_t lineno, Py_ssize_t line_count) {
+  if (!PyCallable_Check(readline)) py::Raise(PyExc_TypeError, "readline arg must be a callable");
+  _CReadState read_state(readline, lineno);
+  return Read(read_state, line_count);
+}
+
+py::Object LogicalsForText(PyObject* text, Py_ssize_t first_lineno) {
+  _CReadState read_state(text == Py_None ? std::string_view() : GetUtf8PtrAndSize(text), first_lineno);
+  try {
+    return CStmtSpanParser::Read(read_state);
+  } catch (const py::Error& error) {  // binary data
+    if (!error.Is(PyExc_ValueError)) throw;
+    return py::MakeList();
+  }
+}
+
+py::Object SingleLogicalForText(PyObject* text, Py_ssize_t first_lineno) {
+  py::Object lines = LogicalsForText(text, first_lineno);
+  return PyList_GET_SIZE(lines.get()) == 1 ? py::Object::Share(PyList_GET_ITEM(lines.get(), 0)) : py::Object::None();
+}

@@ -1,0 +1,514 @@
+"""What the tracer does for a debugged program. Run by test_tracer.py under each interpreter; each case has a process of
+its own. Says "all held", or which case failed and how."""
+from __future__ import print_function
+import gc
+import os
+import shutil
+import signal
+import subprocess
+import sys
+import tempfile
+import threading
+import time
+import traceback
+import weakref
+
+try:
+    from _thread import start_new_thread
+except ImportError:
+    from thread import start_new_thread
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "..", "host", "debug"))
+
+VERSION = sys.version_info[:2]
+LIMIT = 20
+cases = []
+
+
+def case(function):
+    cases.append(function)
+    return function
+
+
+def equal(got, expected, note=""):
+    assert got == expected, "%s\n     got %r\nexpected %r" % (note, got, expected)
+
+
+def write(text, name="program.py"):
+    with open(name, "w") as stream:
+        stream.write(text)
+    return os.path.abspath(name)
+
+
+class Debugged(object):
+    """A program under the debug server; its stops are noted as "line function:3" and answered with `steps` in turn."""
+
+    def __init__(self, text="", *lines, **options):
+        import debugserver
+        import runwatch
+        self.seen, self.steps = [], list(options.pop("steps", ()))
+        self.then = options.pop("then", "continue_run")
+        self.server = debugserver.DebugServer(self.stopped, options.pop("exceptions", debugserver.PRINTED), **options)
+        self.tracer = runwatch
+        self.path = write(text)
+        for line in lines:
+            self.server.set_break(self.path, line)
+
+    def stopped(self, kind, frame, value):
+        what = value[0].__name__ + " " if kind == "exception" else ""
+        self.seen.append("%s %s%s:%d" % (kind, what, frame.f_code.co_name, frame.f_lineno))
+        step = self.steps.pop(0) if self.steps else self.then
+        return step(frame) if callable(step) else step
+
+    def run(self):
+        equal(self.server.run(self.path), 0)
+        return self.seen
+
+    def load(self):
+        """The program's names, for calling its functions while tracing is on."""
+        names = {"__name__": "program", "__file__": self.path}
+        with open(self.path) as stream:
+            exec(compile(stream.read(), self.path, "exec"), names)
+        return names
+
+
+def until(condition, seconds=LIMIT / 2):
+    end = time.time() + seconds
+    while not condition() and time.time() < end:
+        time.sleep(0.005)
+    return condition()
+
+
+# --- stepping
+
+CALLS = """def inner(a):
+    b = a + 1
+    return b
+def outer():
+    t = inner(0)
+    u = inner(t)
+    return u
+outer()
+"""
+GENERATOR = """def count():
+    yield 1
+    a = 2
+    yield a
+def use():
+    total = 0
+    for i in count():
+        total += i
+    return total
+use()
+"""
+OVER = "step_over"
+
+
+@case
+def steps():
+    for text, line, steps, expected in [
+        (CALLS, 5, [OVER, OVER, OVER], ["line outer:5", "line outer:6", "line outer:7", "return outer:7"]),
+        (CALLS, 5, ["step_into", "step_out"], ["line outer:5", "line inner:2", "return inner:3"]),
+        (CALLS, 5, [("step_over_line_range", 5, 6)], ["line outer:5", "line outer:7"]),
+        (CALLS, 2, [lambda frame: ("step_out_to_frame", frame.f_back)],
+         ["line inner:2", "line outer:6", "line inner:2"]),
+        # A yield is no return, and stepping goes on when the generator does.
+        (GENERATOR, 2, [OVER, OVER, OVER], ["line count:2", "line count:3", "line count:4", "return count:4"]),
+    ]:
+        equal(Debugged(text, line, steps=steps).run(), expected, "%s %s" % (line, steps))
+
+
+# --- breakpoints
+
+@case
+def breakpoints():
+    debugged = Debugged("def f(n):\n    a = n\n    return a\nfor i in range(5):\n    f(i)\n")
+    tracer, path = debugged.tracer, debugged.path
+
+    def hits(**options):
+        """How often it stops, and what the changed lists say then."""
+        debugged.seen[:] = []
+        tracer.clear_all_breaks()
+        tracer.get_changed_bps_lists()
+        number = debugged.server.set_break(path, 2, **options)
+        debugged.run()
+        deleted, changed = tracer.get_changed_bps_lists()
+        return len(debugged.seen), deleted == [number], [item[6:] for item in changed]
+
+    for options, expected in [
+        ({}, (5, False, [(0, 5)])),
+        ({"condition": "n % 2"}, (2, False, [(0, 5)])),
+        ({"condition": "no_such_name"}, (5, False, [(0, 5)])),
+        ({"ignore_count": 3}, (2, False, [(0, 5)])),
+        ({"temporary": 1}, (1, True, [])),
+        ({"temporary": 1, "condition": "n == 3", "ignore_count": 1}, (0, False, [(0, 5)])),
+    ]:
+        equal(hits(**options), expected, options)
+
+
+@case
+def files_under_any_name():
+    """Breakpoints are set first, under other names than the module will be loaded by."""
+    text = "def f():\n    a = 1\n    return a\n"
+    loaded = write(text, "loaded.py")
+    os.symlink(loaded, "link.py")
+    os.mkdir("elsewhere")
+    write("# the same contents\n" + text, "elsewhere/copy.py")
+    os.rename("elsewhere/copy.py", "copy.py")
+    shutil.copy("copy.py", "elsewhere/other.py")
+    debugged = Debugged("import loaded, copy_of\nloaded.f()\ncopy_of.f()\n")
+    os.rename("copy.py", "copy_of.py")
+    debugged.server.set_break("link.py", 2)
+    debugged.server.set_break("elsewhere/other.py", 4)
+    equal(debugged.run(), ["line f:2", "line f:4"])
+
+
+@case
+def running_code():
+    """A breakpoint takes effect in functions that already run, also in another thread's."""
+    debugged = Debugged("def work():\n    while not over:\n        a = 1\n        b = 2\n    return a\n")
+    over = []
+    debugged.tracer.start_trace()
+    names = debugged.load()
+    names["over"] = over
+    threads = [threading.Thread(target=names["work"]) for i in range(3)]
+    for thread in threads:
+        thread.start()
+    time.sleep(0.05)
+    debugged.server.set_break(debugged.path, 4)
+    assert until(lambda: len(debugged.seen) > 20), debugged.seen
+    debugged.tracer.clear_all_breaks()
+    over.append(1)
+    for thread in threads:
+        thread.join()
+    debugged.tracer.stop_trace()
+    equal(set(debugged.seen), {"line work:4"})
+
+
+# --- exceptions
+
+# Ways for a ValueError to leave a thread's outermost frame, and what is raised and caught on the way.
+LEAVES = [
+    ("raise ValueError", []),
+    ("with manager:\n    raise ValueError", []),
+    ("try:\n    raise ValueError\nexcept KeyError:\n    pass", []),
+    ("for i in 1, 2:\n    fails()", []),
+    ("try:\n    {}[1]\nexcept KeyError:\n    pass\nraise ValueError", ["KeyError"]),
+    ("try:\n    raise ValueError\nfinally:\n    try:\n        {}[1]\n    except KeyError:\n        pass", ["KeyError"]),
+    ("try:\n    {}[1]\nexcept KeyError:\n    raise ValueError", ["KeyError"]),
+]
+
+
+@case
+def unhandled_exceptions():
+    """Each is reported once, by its type, when it can't be caught any more; in mode 1 at once, and not again."""
+    sys.stderr = open(os.devnull, "w")      # the interpreter tells of them too
+    reported, begun = [], []
+
+    class Manager(object):
+        def __enter__(self): pass
+        def __exit__(self, *info): pass
+
+    def fails():
+        raise ValueError
+
+    debugged = Debugged()
+    tracer = debugged.tracer
+    debugged.server.stopped = lambda kind, frame, value: reported.append((frame.f_code.co_name, value[0].__name__))
+    tracer.set_autoquit(0)
+    for body, caught in LEAVES:
+        text = "def outermost():\n    trace()\n    nothing()\n    " + body.replace("\n", "\n    ")
+        names = {"manager": Manager(), "fails": fails, "nothing": lambda: None,
+                 "trace": lambda: (sys.settrace(tracer.bootstrap_new_thread), begun.append(1))}
+        exec(text, names)
+        for mode in 2, 4, 1:
+            reported[:] = []
+            tracer.set_exception_mode(mode)
+            tracer.start_trace()
+            del begun[:]
+            thread = start_new_thread(names["outermost"], ())
+            assert until(lambda: begun and thread not in sys._current_frames()), (mode, body)
+            tracer.stop_trace()
+            expected = ["ValueError"] if mode != 1 else sorted(caught + ["ValueError"])
+            got = sorted(name for where, name in reported if where == "outermost")
+            equal(got, expected, "mode %d\n%s" % (mode, body))
+
+
+@case
+def which_exceptions_stop():
+    text = "def f():\n    try:\n        raise KeyError(1)\n    except KeyError:\n        return 1\nf()\n"
+    for mode, always, never, ignored, expected in [
+        (2, (), (), 0, []),
+        (1, (), (KeyError,), 0, ["exception KeyError f:3"]),
+        (2, (LookupError,), (), 0, ["exception KeyError f:3"]),
+        (2, (LookupError,), (KeyError,), 0, []),
+        (1, (), (), 3, []),
+        (1, (), (), 4, ["exception KeyError f:3"]),
+    ]:
+        debugged = Debugged(text, exceptions=mode)
+        debugged.tracer.set_always_stop_excepts(always)
+        debugged.tracer.set_never_stop_excepts(never)
+        debugged.tracer.ignore_exception_loc(debugged.path, ignored, 1)
+        equal(debugged.run(), expected, (mode, always, never, ignored))
+
+
+# --- the program sees no difference
+
+@case
+def the_program_sees_no_difference():
+    """Dictionaries from locals(), objects that die, recursion and exceptions are as without the tracer."""
+    program = """import sys, weakref
+class Thing(object): pass
+def with_locals():
+    before = locals()
+    x = 1
+    len("")
+    return "x" in before
+def fails():
+    thing = Thing()
+    alive.append(weakref.ref(thing))
+    raise ValueError(1)
+def deep(n):
+    try:
+        return deep(n + 1)
+    except RuntimeError:
+        return n
+alive = []
+try:
+    fails()
+except ValueError:
+    pass
+if sys.version_info[0] == 2:
+    sys.exc_clear()
+died = alive[0]() is None
+results = [with_locals(), died, deep(0) > 0.9 * sys.getrecursionlimit(), sys.getrecursionlimit(), sys.exc_info()]
+"""
+    debugged = Debugged(program, exceptions=2)
+    plain = debugged.load()["results"]
+    debugged.server.set_break("/elsewhere.py", 3)
+    debugged.tracer.start_trace()
+    traced = debugged.load()["results"]
+    debugged.tracer.stop_trace()
+    equal(traced, plain)
+    equal(plain[1:3], [True, True])
+
+
+@case
+def failing_callbacks():
+    """What the server raises never reaches the program, and a limit that the program sets meanwhile is kept."""
+    def fail(*arguments):
+        sys.setrecursionlimit(1234)
+        raise RuntimeError("server")
+    debugged = Debugged("def f(n):\n    a = n\n    return a\ngot = [f(1), f(2)]\nassert got == [1, 2]\n", 2,
+                        steps=["step_out", fail])
+    debugged.run()
+    equal((debugged.seen, sys.getrecursionlimit()), (["line f:2", "return f:3"], 1234))
+
+
+@case
+def calls_before_init():
+    import runwatch
+    for name, arguments in [("start_trace", ()), ("set_break", ("x.py", "", 1, 1, 0, None, 0)), ("get_threads", ()),
+                            ("trace_dispatch", (sys._getframe(), "line", None)), ("__import__", ("os",))]:
+        try:
+            getattr(runwatch, name)(*arguments)
+        except RuntimeError:
+            continue
+        raise AssertionError(name)
+
+
+# --- threads
+
+@case
+def many_threads():
+    """Threads start, stop and end while others run, and the tracing ends and begins anew in the middle of stops."""
+    debugged = Debugged("def leaf(n):\n    a = n\n    return a\n"
+                        "def work():\n    done.append(sum(leaf(i) for i in range(4)))\n")
+    tracer, done = debugged.tracer, []
+
+    def begin_anew(frame):
+        if len(debugged.seen) % 40 == 0:
+            tracer.destroy()
+            debugged.server.set_break(debugged.path, 2)
+            tracer.start_trace()
+        return ["continue_run", "step_into", "step_over", "step_out"][len(debugged.seen) % 4]
+    debugged.then = begin_anew
+    debugged.server.set_break(debugged.path, 2)
+    tracer.start_trace()
+    names = debugged.load()
+    names["done"] = done
+    limit = sys.getrecursionlimit()
+    for i in range(150):
+        if i % 3:
+            threading.Thread(target=names["work"]).start()
+        else:
+            start_new_thread(names["work"], ())
+    assert until(lambda: len(done) == 150), len(done)
+    tracer.stop_trace()
+    equal((set(done), sys.getrecursionlimit()), ({6}, limit))
+    assert len(debugged.seen) > 40, len(debugged.seen)      # so the tracing did begin anew
+
+
+@case
+def names_of_threads():
+    debugged = Debugged("class Job(object):\n    def work(self):\n        a = 1\ndef helper():\n    b = 2\n", 3, 5)
+    tracer, seen = debugged.tracer, []
+    debugged.then = lambda frame: seen.append(tracer.get_thread_name(tracer.get_current_tstate_id()))
+    tracer.start_trace()
+    names = debugged.load()
+    for target in names["Job"]().work, names["helper"]:
+        thread = threading.Thread(target=target)
+        thread.start()
+        thread.join()
+    tracer.stop_trace()
+    equal(seen, ["Job.work", "helper"])
+
+
+@case
+def fork_during_a_stop():
+    """The child doesn't inherit the lock of a thread that it doesn't have."""
+    emulated = os.uname()[4].startswith("arm")      # by qemu, which can't start a thread in a forked child
+    debugged = Debugged("def work(n):\n    a = n\n    return a\n", 2)
+    tracer, stopped, go_on = debugged.tracer, threading.Event(), threading.Event()
+    debugged.steps = [lambda frame: (stopped.set(), go_on.wait(LIMIT), None)[2]]
+    tracer.start_trace()
+    work = debugged.load()["work"]
+    thread = threading.Thread(target=work, args=(1,))
+    tracer.add_to_tstate_tracing(1)         # this thread would wait for the stopped one
+    thread.start()
+    stopped.wait(LIMIT)
+    child = os.fork()
+    if child == 0:
+        tracer.add_to_tstate_tracing(-1)
+        tracer.fork_ok()
+        debugged.seen[:], debugged.steps[:] = [], []
+        work(2)
+        if not emulated:
+            other = threading.Thread(target=work, args=(3,))
+            other.start()
+            other.join()
+        os._exit(len(debugged.seen))
+    status = os.waitpid(child, 0)[1]
+    go_on.set()
+    tracer.add_to_tstate_tracing(-1)
+    thread.join()
+    tracer.stop_trace()
+    equal((os.WEXITSTATUS(status), debugged.seen), (1 if emulated else 2, ["line work:2"]))
+
+
+EXITS = """import signal, sys, threading, time
+signal.alarm(10)
+sys.path.insert(0, sys.argv[1])
+import debugserver, endless
+server = debugserver.DebugServer(lambda kind, frame, value: None)
+server.set_break("endless.py", 4)
+debugserver.runwatch.start_trace()
+for i in range(6):
+    thread = threading.Thread(target=endless.work)
+    thread.daemon = True
+    thread.start()
+time.sleep(0.05)
+"""
+
+
+@case
+def exit_while_threads_run_into_breakpoints():
+    write("def work():\n    while 1:\n        a = 1\n        b = 2\n", "endless.py")
+    equal(subprocess.call([sys.executable, write(EXITS), sys.path[1]]), 0)
+
+
+@case
+def idle_calls():
+    """They come while the program runs, and while it blocks; one may end the tracing."""
+    times = []
+
+    def idle():
+        times.append(time.time())
+        if len(times) == 3:
+            debugged.tracer.stop_trace()
+    debugged = Debugged("", idle=idle)
+    if VERSION >= (3, 7):
+        debugged.tracer.set_use_idle_thread(1)
+    equal(debugged.tracer.get_use_idle_thread(), int(VERSION >= (3, 7)))
+    debugged.tracer.start_trace()
+    end = time.time() + 5
+    while time.time() < end and len(times) < 3:
+        len("")
+    equal(len(times), 3)
+
+
+# --- sub-languages
+
+TEMPLATE = """def node(line):
+    return helper(line)
+def helper(line):
+    return line * 2
+def render(last):
+    for line in range(1, last + 1):
+        node(line)
+"""
+
+
+@case
+def sub_language():
+    """Breakpoints and steps go by the template's lines; the code that implements it is hidden."""
+    debugged = Debugged(TEMPLATE)
+    tracer, names, stops = debugged.tracer, {}, []
+
+    class Hook(object):
+        def _GetMarkerFrames(self): return [names["render"].__code__] if names else []
+        def _GetModulePaths(self): return [(debugged.path, 1)]
+        def _GetSubLanguageFrames(self): return [names["node"].__code__]
+        def _StopHere(self, frame, event, kind): return event == 0 and kind in (0, 1)
+        def _TranslateFrame(self, frame, mode): return "/page.tmpl", frame.f_locals["line"]
+        def _GetStepOutFrame(self, frame): return frame.f_back
+        def _Eval(self, text, frame): return eval(text, {}, frame.f_locals)
+
+    def note(frame):
+        me = tracer.get_current_tstate_id()
+        categories = [tracer.sub_language_get_frame_category(me, f) for f in (frame, frame.f_back)]
+        stops.append([frame.f_locals["line"]] + categories)
+        return "step_into" if len(stops) == 1 else "continue_run"
+    debugged.then = note
+    tracer.register_sub_language_hook(Hook())
+    tracer.set_break("/page.tmpl", "", 2, 1, 0, None, 0)
+    tracer.set_break("/page.tmpl", "", 5, 1, 0, "line == 5", 0)
+    tracer.set_break("/page.tmpl", "", 6, 1, 0, "line == 5", 0)
+    tracer.start_trace()
+    names.update(debugged.load())
+    names["render"](7)
+    tracer.stop_trace()
+    equal(stops, [[2, 1, 0], [3, 1, 0], [5, 1, 0]])
+
+
+# --- each in its own process, all at once: they mostly wait
+
+def start(function):
+    sys.stdout.flush()
+    child = os.fork()
+    if child:
+        return child
+    signal.alarm(LIMIT)
+    folder = os.path.realpath(tempfile.mkdtemp())
+    failed = 1
+    try:
+        os.chdir(folder)
+        sys.path.insert(0, folder)
+        sys.dont_write_bytecode = True
+        function()
+        failed = 0
+    except BaseException:
+        os.write(1, ("%s:\n%s" % (function.__name__, traceback.format_exc())).encode("utf-8"))
+    finally:
+        shutil.rmtree(folder)
+        os._exit(failed)
+
+
+def main(wanted):
+    children = [(function.__name__, start(function)) for function in cases if not wanted or function.__name__ in wanted]
+    failed = [name for name, child in children if os.waitpid(child, 0)[1]]
+    print("all held" if not failed else "failed: " + ", ".join(failed))
+
+
+if __name__ == "__main__":
+    main(sys.argv[1:])
