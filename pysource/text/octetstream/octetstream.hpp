@@ -77,7 +77,8 @@ class CEncodedOctetStreamReader final : public py::Instance {
   std::string_view ReadView(uint64_t length);  // raw bytes in place
   py::Object ReadBytes(uint64_t length) { return py::MakeBytes(ReadView(length)); }
   // A chain of tokens, each as (index << 1) | whether it is the last. A single one is the table's own object.
-  py::Object ReadTokenizedBytes();
+  py::Object ReadTokenizedBytes() { return ReadTokenizedBytesUpTo(SIZE_MAX); }
+  py::Object ReadTokenizedBytesUpTo(size_t longest);  // few bytes can name a long token many times
   // A count, and for each entry two chains of tokens. Values stay bytes. Gives d.
   py::Object ReadStrDictInto(py::Dict d, bool str_keys);
 

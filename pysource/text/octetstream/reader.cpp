@@ -38,7 +38,7 @@ const py::Object& CEncodedOctetStreamReader::_Token(uint64_t index) const {
   return _fTokenList[index];
 }
 
-py::Object CEncodedOctetStreamReader::ReadTokenizedBytes() {
+py::Object CEncodedOctetStreamReader::ReadTokenizedBytesUpTo(size_t longest) {
   const char* chain = _fCurrPtr;
   uint64_t reference = ReadInt();
   const py::Object& first = _Token(reference >> 1);
@@ -50,6 +50,7 @@ py::Object CEncodedOctetStreamReader::ReadTokenizedBytes() {
     reference = ReadInt();
     size += PyBytes_GET_SIZE(_Token(reference >> 1).get());
   }
+  if (size > longest) py::Raise(PyExc_ValueError, "Invalid encoded byte string: text too long in ReadTokenizedBytes");
   py::Object joined = py::Object::Take(PyBytes_FromStringAndSize(nullptr, size));
   char* to = PyBytes_AS_STRING(joined.get());
   _fCurrPtr = chain;

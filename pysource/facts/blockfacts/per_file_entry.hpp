@@ -1,0 +1,70 @@
+// What the cache knows of one file: which version of it the records describe, and what the database has of it. Every
+// fresh record about the file enters here, and every stored one comes back through here.
+#pragma once
+
+#include "pysource/facts/blockfacts/serialized_record.hpp"
+
+class CBlockFacts;
+class CInfoCache;
+class CInfoCacheImpl;
+class _CCrossFileData;
+class _CSerializedRecordStore;
+
+class _CPerFileEntry final : public py::Instance {
+ public:
+  py::Ref<CInfoCache> fInfoCache;
+  Location loc;
+  double disk_mtime = 0;
+  py::SetOf<ScopeName> all_db_scope_names;  // that have a primary record in the database; frozen while there are none
+  py::Own<py::Tuple> fProjectLocs;          // whose data in the database covers the file
+  bool clear_db = false;                    // the next write first deletes all that is stored
+  bool fDatabaseChanged = false;            // by another process, since the names were read
+  String fScansDone;                        // their names, joined by ","
+  bool fScansDoneNeedsToBeWritten = false;
+  py::Object fEOLBlindChecksum;
+  py::Ref<_CCrossFileData> _fCrossFileData;
+  py::Ref<_CSerializedRecordStore> _fSerializedStore;
+
+  PY_COLLECTED(py::Instance, fInfoCache, loc, fProjectLocs, fEOLBlindChecksum, _fCrossFileData, _fSerializedStore)
+
+  void Init(CInfoCache* info_cache, const Location& loc, double disk_mtime);
+
+  bool IsWritable() const { return disk_mtime > 1; }                        // the time is a real one
+  bool IsRealOrMissing() const { return IsWritable() || disk_mtime == 0; }  // only then the database counts
+  bool IsPrimaryScanDone() const;
+  void SetScansDone(const String& scans_done);
+  void ForgetStoredNames();
+
+  // ---- records. Storing gives kNoChange, kInfoChanged or kIncompleteChanged, and clears the key's needs-scan mark.
+
+  int StoreBlockFacts(CBlockFacts& info);
+  DepMtimes _BuildDepMtimes(const py::SetOf<py::Ref<CScope>>& scopes_seen) const;
+  bool _CheckDepends(const DepMtimes& dep_mtimes, const py::SetOf<ResolvedImport>& resolved_imports) const;
+  py::Ref<CBlockFacts> CreateInfoFromSerializedRecord(_CSerializedRecord& record) const;  // empty: damaged bytes
+
+  // ---- scopes
+
+  Scopes GetScopesInMemory() const;
+  OrderedSet<ScopeName> GetScopeNamesNotInMemory() const;  // sorted
+  OrderedSet<ScopeName> GetAllScopeNames() const;          // sorted
+  int GetScopeCacheStatus(CScope& scope) const;            // 2 held, 1 serialized, 0 in the database, -1 unknown
+
+  // ---- forgetting (per_file_changes.cpp)
+
+  // The file has another version. Adds the keys whose scans must be requested again.
+  void UpdateDiskMtime(double disk_mtime, OrderedSet<py::Ref<CBlockFactsKey>>& changed_key_set);
+  void DiscardInfoForScannedScopes(const Scopes& scanned_scopes, bool scopes_changed);
+  void ClearAllInfo();
+  void NoteDatabaseChanged();  // forgets what the database has too, and keeps what exists only here
+
+  CInfoCacheImpl& Cache() const;
+
+ private:
+  _CCrossFileData& Index() const;
+  _CSerializedRecordStore& Store() const;
+  int HoldInMemory(CBlockFacts& info);
+  int StoreSerialized(CBlockFacts& info);
+  void MoveRecordsIntoMemory(double old_mtime);
+  void InvalidateAll(OrderedSet<py::Ref<CBlockFactsKey>>& changed_key_set);
+  std::vector<py::Ref<CBlockFacts>> RecordsOnlyHere(OrderedSet<py::Ref<CBlockFactsKey>>& stale);
+};

@@ -1,0 +1,44 @@
+// A record of facts in the compact form in which it is kept while nobody reads it, and in which the database has it.
+#pragma once
+
+#include <tuple>
+
+#include "pysource/records/namefacts/scope.hpp"
+
+class CBlockFactsKey;
+
+// For each other file that a scan has read, the time of the version that it read.
+using DepMtimes = py::DictOf<Location, double>;
+// Where an import stands, its name, and what it led to (empty: to nothing).
+using ResolvedImport = std::tuple<Location, String, Location>;
+
+class _CSerializedRecord final : public py::Instance {
+ public:
+  static constexpr int kKept = 2000;
+
+  py::Ref<CBlockFactsKey> key;
+  InfoBytes serialized_data;  // means something only with the token table of the for-scope's file
+  InfoBytes class_ibytes;     // the classes and imports among the facts, to be found without decoding
+  InfoBytes import_ibytes;
+  py::SetOf<py::Ref<CScope>> scopes_seen;  // both sets are frozen
+  DepMtimes dep_mtimes;
+  py::SetOf<ResolvedImport> resolved_imports;
+  bool depends_transient = false;
+  bool incomplete = false;
+  bool to_write = false;
+  double disk_mtime = 0;
+
+  PY_COLLECTED(py::Instance, scopes_seen, dep_mtimes, resolved_imports)
+
+  int IsEquivalent(const _CSerializedRecord* other) const;  // kNoChange, kInfoChanged or kIncompleteChanged
+  bool IsTransient() const { return !(disk_mtime > 1) || depends_transient; }
+  bool DbgValidate(bool print_errors = true) const;  // whether class_ibytes holds classes only
+};
+
+using SerializedRecords = absl::InlinedVector<py::Ref<_CSerializedRecord>, 4>;
+
+// Makes one of values that Python gave, which must be of the fields' types.
+py::Ref<_CSerializedRecord> _SerializedRecord(PyObject* key, PyObject* serialized_data, PyObject* class_ibytes,
+                                              PyObject* import_ibytes, PyObject* scopes_seen,
+                                              PyObject* resolved_imports, bool incomplete, bool modified,
+                                              double disk_mtime, bool depends_transient, PyObject* dep_mtimes);

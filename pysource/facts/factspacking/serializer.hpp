@@ -1,0 +1,84 @@
+// The one object through which records pass between the cache and the database.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "pysource/facts/blockfacts/serialized_record.hpp"
+
+class CBlockFacts;
+class CEncodedOctetStreamReader;
+class CPerFileTokens;
+class CWritableOctetStream;
+class _CFineCursor;
+
+// A record on its way to the database or back, a tuple of eleven: for-scope location and name, scan name, scanned
+// location and name, (scopes seen, their files' times), class records, import records, the encoded record, -1, resolved
+// imports.
+using DatabaseTuple = py::Object;
+
+// What a scan has read. All three are empty handles where nothing was recorded.
+using Depends = std::tuple<py::SetOf<py::Ref<CScope>>, DepMtimes, py::SetOf<ResolvedImport>>;
+
+// One of the database's two maps between locations and file ids.
+struct DatabaseLookup {
+  py::Object function;
+  py::Object cache;  // anything with get(), asked first; or empty
+  py::Object operator()(const py::Object& key) const;
+};
+
+class CBlockFactsSerializer final : public py::Instance {
+ public:
+  py::Ref<CWritableOctetStream> fWriteBuffer;
+  py::Ref<CWritableOctetStream> fHeadBuffer;  // the token table in front of dependencies
+  py::Ref<_CFineCursor> fFineReader;
+  py::Ref<CEncodedOctetStreamReader> fEncodedReader;
+  py::DictOf<InfoBytes, size_t> fTokens;  // of the dependencies being written
+  py::DictOf<py::Object, InfoBytes> _fDependsCache;
+
+  PY_COLLECTED(py::Instance, _fDependsCache)
+
+  CBlockFactsSerializer();  // py::New<CBlockFactsSerializer>() is ready for use
+
+  // ---- records and token tables (record_bytes.cpp)
+
+  InfoBytes WriteBlockFacts(CBlockFacts& info, CPerFileTokens& per_file_tokens);
+  // Empty when the bytes are damaged.
+  py::Ref<CBlockFacts> ReadBlockFacts(CBlockFactsKey& info_key, double disk_mtime, bool incomplete,
+                                      const InfoBytes& data, CPerFileTokens& per_file_tokens);
+  InfoBytes EncodeTokenTable(CPerFileTokens& per_file_tokens);      // always the whole table
+  py::Ref<CPerFileTokens> DecodeTokenTable(const InfoBytes& data);  // ValueError when they are damaged
+
+  // ---- dependencies, with files as the database's ids (dependency_bytes.cpp)
+
+  InfoBytes SerializeDepends(const Location& for_loc, uint64_t for_file_id,
+                             const std::optional<std::vector<py::Ref<CScope>>>& scopes_seen,
+                             const DepMtimes& dep_mtimes, const py::SetOf<ResolvedImport>& resolved_imports,
+                             const DatabaseLookup& id_of_file);
+  Depends DeserializeDepends(const Location& for_loc, uint64_t for_file_id, const InfoBytes& serialized,
+                             const DatabaseLookup& file_of_id);
+  void ClearDependsCache() { _fDependsCache.Clear(); }  // whenever file ids are forgotten
+  void WriteTokens();
+
+  // ---- rows (database_rows.cpp)
+
+  static py::Ref<_CSerializedRecord> SerializedRecordForInfo(CBlockFacts& info, CPerFileTokens* per_file_tokens);
+  static py::Ref<_CSerializedRecord> SerializedRecordForDatabaseTuple(const DatabaseTuple& db_tuple, double disk_mtime);
+  static DatabaseTuple DatabaseTupleForSerializedRecord(const _CSerializedRecord& record);
+  static DatabaseTuple DatabaseRecordForInfo(CBlockFacts& info, CPerFileTokens* per_file_tokens);
+  static py::Object KeyTuple(const CBlockFactsKey& key);  // the first five items
+  static std::pair<InfoBytes, InfoBytes> _ExtractClassesAndImports(const CBlockFacts& info);
+
+ private:
+  using ByteTable = std::array<uint8_t, 256>;
+  class Writing;
+
+  void _ResetWriteState();
+  void _WriteStr(std::string_view text, CPerFileTokens& tokens);
+  void _WriteStrDict(PyObject* dict, CPerFileTokens& tokens);
+  std::pair<size_t, size_t> FirstToken(std::string_view text, CPerFileTokens& tokens) const;  // its id and length
+  void WriteStr(std::string_view text);
+  size_t GetTokenIndex(std::string_view token);
+
+  ByteTable _pSep, _pBreak, _pChar, _pColon2;  // what each byte is to the cutting of a text
+};
