@@ -6,11 +6,9 @@
 
 #include <vector>
 
-#include "pysource/records/namefacts/scope.hpp"
+#include "pysource/facts/blockfacts/block_facts.hpp"
 #include "pysource/text/recencymap/recencymap.hpp"
 #include "vexabase/destroyable/destroyable.hpp"
-
-class CBlockFactsKey;
 
 // The values of one for-scope.
 template <class Value>

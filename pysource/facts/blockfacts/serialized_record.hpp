@@ -1,16 +1,10 @@
 // A record of facts in the compact form in which it is kept while nobody reads it, and in which the database has it.
 #pragma once
 
-#include <tuple>
-
-#include "pysource/records/namefacts/scope.hpp"
-
-class CBlockFactsKey;
+#include "pysource/facts/blockfacts/block_facts.hpp"
 
 // For each other file that a scan has read, the time of the version that it read.
 using DepMtimes = py::DictOf<Location, double>;
-// Where an import stands, its name, and what it led to (empty: to nothing).
-using ResolvedImport = std::tuple<Location, String, Location>;
 
 class _CSerializedRecord final : public py::Instance {
  public:

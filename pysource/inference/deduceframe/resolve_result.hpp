@@ -1,0 +1,34 @@
+// What a term resolves to, as the engine caches it. Everybody who asks for the term shares it.
+#pragma once
+
+#include <optional>
+
+#include "pysource/records/namefacts/resolved_info.hpp"
+
+class CResolveResult final : public py::Instance {
+ public:
+  static constexpr int kKept = 200;
+
+  Answers resolved;
+  std::optional<Answers> typing_replaced;  // the same with the constructs of typing replaced; set once, when needed
+
+  PY_COLLECTED(py::Instance, shown_resolved_, shown_typing_replaced_)
+
+  CResolveResult() = default;
+  CResolveResult(Answers resolved, std::optional<Answers> typing_replaced)
+      : resolved(std::move(resolved)), typing_replaced(std::move(typing_replaced)), has_resolved_(true) {}
+
+  // The two as Python sees them: frozensets, each made once.
+  py::Object ResolvedAsFrozenset();
+  py::Object TypingReplacedAsFrozenset();
+
+ private:
+  friend struct ResolveResultFaces;
+
+  py::Object shown_resolved_, shown_typing_replaced_;
+  bool has_resolved_ = false;  // Python can make one with None
+};
+
+inline py::Ref<CResolveResult> ResolveResult(Answers resolved, std::optional<Answers> typing_replaced = {}) {
+  return py::New<CResolveResult>(std::move(resolved), std::move(typing_replaced));
+}
