@@ -66,7 +66,7 @@ inline std::string_view ViewStr(PyObject* str) {  // the UTF-8 that the interpre
   return {data, size_t(size)};
 }
 
-Object MakeTuple(std::same_as<Object> auto... items) {
+Object MakeTuple(std::derived_from<Object> auto... items) {
   Object tuple = Object::Take(PyTuple_New(sizeof...(items)));
   Py_ssize_t i = 0;
   (PyTuple_SET_ITEM(tuple.get(), i++, Convert<Object>::To(std::move(items))), ...);

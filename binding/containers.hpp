@@ -28,7 +28,9 @@ class Handle : public Object {
   static constexpr PyTypeObject* kType = nullptr;
   Handle() = default;
   Handle(std::nullptr_t) {}
-  explicit Handle(Object trusted) : Object(trusted.IsNone() ? Object() : std::move(trusted)) {}
+  template <std::derived_from<Object> Trusted>  // but a handle of one kind never passes for one of another
+  requires(!std::derived_from<Trusted, Handle>) explicit Handle(Trusted o)
+      : Object(o.IsNone() ? Object() : Object(std::move(o))) {}
 };
 template <std::derived_from<Handle> T>
 struct Convert<T> {
@@ -43,23 +45,23 @@ struct Convert<T> {
 // ---- shared containers. Copying one copies the reference, and an empty handle reads as an empty container. Items are
 // checked as they are read, since Python may have put anything in, and are handed out owned.
 
-template <class T>
+template <class T, PyTypeObject* Type = &PyList_Type>
 class ListOf : public Handle {
  public:
-  static constexpr PyTypeObject* kType = &PyList_Type;
+  static constexpr PyTypeObject* kType = Type;
   using Handle::Handle;
-  static ListOf New() { return ListOf(MakeList()); }
+  static ListOf New() { return Of(std::initializer_list<T>()); }
   static ListOf Of(const auto& items) {
-    ListOf list = New();
-    for (const auto& item : items) list.Append(item);
-    return list;
+    Object list = MakeList();
+    for (const auto& item : items) py::Append(list.get(), ToPython<T>(item).get());
+    return ListOf(Type == &PyList_Type ? std::move(list) : Object::Take(PyList_AsTuple(list.get())));
   }
 
-  Py_ssize_t size() const { return get() ? PyList_GET_SIZE(get()) : 0; }
+  Py_ssize_t size() const { return get() ? PySequence_Fast_GET_SIZE(get()) : 0; }
   bool empty() const { return size() == 0; }
   T operator[](Py_ssize_t i) const {
     if (i < 0 || i >= size()) Raise(PyExc_IndexError, "list index out of range");
-    return As<T>(PyList_GET_ITEM(get(), i));
+    return As<T>(PySequence_Fast_GET_ITEM(get(), i));
   }
   void Append(T item) const { py::Append(OrNone(), ToPython(std::move(item)).get()); }
 
@@ -74,6 +76,9 @@ class ListOf : public Handle {
   Position begin() const { return {*this}; }
   End end() const { return {}; }
 };
+
+template <class T>
+using TupleOf = ListOf<T, &PyTuple_Type>;
 
 // A set or a frozenset. Its order comes from hashes and differs between processes.
 template <class T>

@@ -30,6 +30,8 @@ template <PyTypeObject* Type>
 struct Exact {
   PyObject* object;
   Exact(PyObject* o) : object(o) {}  // native callers are trusted
+  template <class Handle>
+  requires(Handle::kType == Type) Exact(const Handle& handle) : object(handle.OrNone()) {}
   operator PyObject*() const { return object; }
   PyObject* get() const { return object; }
   bool IsNone() const { return object == Py_None; }

@@ -197,7 +197,7 @@ template <class T>
 struct CType {  // objects of every kind
   using Type = PyObject*;
   static constexpr const char* text = "PyObject *";
-  static T In(PyObject* o) { return Convert<T>::From(o, "argument"); }
+  static decltype(auto) In(PyObject* o) { return Convert<T>::From(o, "argument"); }
   static PyObject* Out(T value) { return Convert<T>::To(std::move(value)); }
 };
 template <>

@@ -53,7 +53,8 @@ class String : public TextHandle<String> {
 class ScopeName : public String {
  public:
   using String::String;
-  explicit ScopeName(String text) : String(std::move(text)) {}
+  template <std::derived_from<String> Text>
+  explicit ScopeName(Text text) : String(static_cast<String&&>(text)) {}
 };
 
 // A bytes object with one packed record, or several joined by ";" (see records.hpp).
@@ -64,6 +65,35 @@ class InfoBytes : public TextHandle<InfoBytes> {
   explicit InfoBytes(std::string_view utf8) : TextHandle(py::MakeBytes(utf8)) {}
   explicit InfoBytes(const char* utf8) : InfoBytes(std::string_view(utf8)) {}
   static std::string_view View(PyObject* bytes) { return py::ViewBytes(bytes); }
+};
+
+// A parameter that is kept, or may come back as it is. It takes any text, and makes an object only when it gets none.
+template <class Kept>
+struct TextArg : Kept {
+  TextArg() = default;
+  explicit TextArg(std::same_as<py::Object> auto trusted) : Kept(std::move(trusted)) {}
+  template <std::convertible_to<std::string_view> Text>
+  TextArg(const Text& text) : Kept(Take(text)) {}
+
+ private:
+  template <class Text>
+  static py::Object Take(const Text& text) {
+    if constexpr (std::derived_from<Text, std::conditional_t<std::derived_from<Kept, String>, String, Kept>>)
+      return text;
+    else if constexpr (std::derived_from<Text, py::Object>) return text ? Kept(text.view()) : Kept();
+    else return Kept(std::string_view(text));
+  }
+};
+using StringArg = TextArg<String>;
+using ScopeNameArg = TextArg<ScopeName>;
+using InfoBytesArg = TextArg<InfoBytes>;
+
+// A field into which Python may put anything: it is checked when its text is read.
+template <std::derived_from<String> Text>
+struct Unchecked : Text {
+  static constexpr PyTypeObject* kType = nullptr;
+  using Text::Text;
+  Unchecked(Text text) : Text(std::move(text)) {}
 };
 
 // A file, folder or other resource: an object of the IDE. There is one for each URL, so they are compared by identity.

@@ -9,7 +9,7 @@ namespace {
 py::Object AnalysisMgr() { return py::CallMethod(py::Import("pysource.manager").get(), py::Name<"GetAnalysisMgr">()); }
 
 // A name without the index and subscripts of its last part.
-py::Object Plain(std::string_view scope_name) { return SplitSuffixes(py::MakeStr(scope_name).get()).name; }
+ScopeName Plain(std::string_view scope_name) { return SplitSuffixes(scope_name).name; }
 
 }  // namespace
 
@@ -18,13 +18,12 @@ py::Object Plain(std::string_view scope_name) { return SplitSuffixes(py::MakeStr
 Term CSingleResolvedInfo::NamedTupleName() const {
   TextPiece cls = IsTypeHint() ? TextPiece(Text().substr(kPrefixLen)) : ClassName();
   if (!cls.starts_with("NamedTuple")) return {};
-  ScopeNameSuffixes suffixes = SplitSuffixes(cls.ToStr().get());
-  if (py::ViewStr(suffixes.name.get()) != "NamedTuple" || suffixes.subscripts.IsNone()) return {};
-  py::Object terms = SplitSubscripts({suffixes.subscripts.get()});
-  if (!PyList_GET_SIZE(terms.get())) return {};
-  Term first = scope->ExprIn(PyList_GET_ITEM(terms.get(), 0))->UnwrapAndPopPrefixes();
-  py::Object name = ObjectForStringLiteral(first->name.get());
-  return name.IsNone() ? nullptr : first->scope->ExprIn(name.get());
+  ScopeNamePieces pieces = CutSuffixes(cls);
+  TextPieces terms = SplitSubscripts(pieces.subscripts);
+  if (pieces.plain != "NamedTuple" || !pieces.instance_suffix.empty() || terms.empty()) return {};
+  Term first = scope->ExprIn(terms[0])->UnwrapAndPopPrefixes();
+  String name = ObjectForStringLiteral(first->name);
+  return name ? first->scope->ExprIn(name) : nullptr;
 }
 
 Term CSingleResolvedInfo::GetNamedTupleName(CPlaceStash* loc_cache) const {
@@ -33,32 +32,24 @@ Term CSingleResolvedInfo::GetNamedTupleName(CPlaceStash* loc_cache) const {
     locations = py::Convert<py::Ref<CPlaceStash>>::From(py::GetAttr(AnalysisMgr().get(), py::Name<"fLocCache">()).get(),
                                                         nullptr);
   if (!locations) py::NoneHasNo("IsTypingLoc");
-  return locations->IsTypingLoc(loc().get()) ? NamedTupleName() : nullptr;
+  return locations->IsTypingLoc(loc()) ? NamedTupleName() : nullptr;
 }
 
 Term CSingleResolvedInfo::GetDefinitionFullyScoped(CPlaceStash* loc_cache) const {
   if (Term named_tuple = GetNamedTupleName(loc_cache)) return named_tuple;
   if (IsTypeHint()) {
-    TextPiece inner = InstanceHint();
-    return scope->ExprIn(Plain(inner.IsNone() ? Text().substr(kPrefixLen) : inner).get());
+    TextPiece inner = GetInstanceHintFromClassHint();
+    return scope->ExprIn(Plain(inner.IsNone() ? GetTypeHintBytes() : inner));
   }
-  if (IsModule()) return GlobalScope(loc().get())->ExprIn(py::MakeStr("").get());
+  if (IsModule()) return GlobalScope(loc())->AsExpr();
   TextPiece name = IsDef() ? DefinedName() : ClassName();
   if (name.IsNone()) return {};
   std::string_view leaf = LeafOfScopeName(name);
   std::string_view parent = name.substr(0, name.size() - std::min(name.size(), leaf.size() + 1));
-  return FullyScopedName(loc().get(), Plain(parent).get(), Plain(leaf).get());
+  return FullyScopedName(loc(), Plain(parent), Plain(leaf));
 }
 
 // ---- display
-
-py::Object _GetNamedTupleDisplayName(CSingleResolvedInfo& single, PyObject* loc_cache) {
-  py::Object is_typing = py::CallMethod(loc_cache, py::Name<"IsTypingLoc">(), single.loc());
-  bool may_be_one = single.IsTypeHint() || single.IsClass() || single.IsInstance();
-  if (!py::IsTrue(is_typing.get()) || !may_be_one) return py::MakeTuple(py::Object(), py::Object());
-  return py::MakeTuple(py::Object(single.NamedTupleName()),
-                       py::ToPython(single.IsClass() ? kClassKind : kInstanceKind));
-}
 
 namespace {
 
@@ -96,32 +87,29 @@ py::Object ShownName(PyObject* answer) {
 }  // namespace
 
 // "[:u/a.py int, T]" -> "[int, Any]". Empty when all of them allow anything.
-py::Object _GetDisplaySubscripts(py::Str subscripts, PyObject* loc, PyObject* scope) {
+String _GetDisplaySubscripts(std::string_view subscripts, const Location& loc, const ScopeName& scope_name) {
   py::Object engine = py::GetAttr(AnalysisMgr().get(), py::Name<"fDeduceCore">());
   py::Object typing = py::GetAttr(engine.get(), py::Name<"_fTypingGenericSupport">());
   Question question(engine.get());
-  py::Object items = NonNestedSplit(subscripts, py::Name<",">(), 1, -1, true);
+  std::string shown;
   bool all_anything = true;
-  for (Py_ssize_t i = 0; i < PyList_GET_SIZE(items.get()); ++i) {
-    Term term = FullyScopedName(loc, scope, PyList_GET_ITEM(items.get(), i))->UnwrapAndPopPrefixes();
-    py::Object shown;
-    if (py::IsTrue(py::CallMethod(typing.get(), py::Name<"IsAnything">(), term, question.context()).get()))
-      shown = py::MakeStr("Any");
-    else {
-      py::Object result = py::CallMethod(engine.get(), py::Name<"ResolveToResult">(), term, question.context());
-      py::Object answer = FirstOf(py::GetAttr(result.get(), py::Name<"resolved">()).get());
-      shown = answer ? ShownName(answer.get()) : term->name;
-      all_anything = false;
+  for (std::string_view item : SplitSubscripts(subscripts)) {
+    Term term = FullyScopedName(loc, scope_name, item)->UnwrapAndPopPrefixes();
+    shown += shown.empty() ? "[" : ", ";
+    if (py::IsTrue(py::CallMethod(typing.get(), py::Name<"IsAnything">(), term, question.context()).get())) {
+      shown += "Any";
+      continue;
     }
-    py::Check(PyList_SetItem(items.get(), i, Py_NewRef(shown.OrNone())));
+    py::Object result = py::CallMethod(engine.get(), py::Name<"ResolveToResult">(), term, question.context());
+    py::Object answer = FirstOf(py::GetAttr(result.get(), py::Name<"resolved">()).get());
+    shown += (answer ? String(ShownName(answer.get())) : term->name).view();
+    all_anything = false;
   }
   question.Done();
-  if (all_anything) return py::MakeStr("");
-  py::Object joined = py::Object::Take(PyUnicode_Join(py::Name<", ">(), items.get()));
-  return py::Object::Take(PyUnicode_FromFormat("[%U]", joined.get()));
+  return String(all_anything ? "" : shown + "]");
 }
 
-py::Object CSingleResolvedInfo::GetDisplayName(bool include_subscripts) const {
+std::pair<Term, char> CSingleResolvedInfo::GetDisplayName(bool include_subscripts) const {
   constexpr int kMaxNesting = 5;  // a type alias may hold itself
   static int nesting = 0;
   struct Nested {
@@ -129,12 +117,10 @@ py::Object CSingleResolvedInfo::GetDisplayName(bool include_subscripts) const {
     ~Nested() { --nesting; }
   } nested;
   Term shown = GetNamedTupleName();
-  py::Object subscripts = include_subscripts && nesting <= kMaxNesting && !shown ? Subscripts() : nullptr;
+  TextPiece subscripts = include_subscripts && nesting <= kMaxNesting && !shown ? Subscripts() : TextPiece();
   if (!shown) shown = GetDefinitionFullyScoped();
-  if (!shown) shown = scope->ExprIn(ibytes.get());
-  if (!subscripts.IsNone()) {
-    subscripts = _GetDisplaySubscripts({subscripts.get()}, loc().get(), scope_name().get());
-    shown = shown->ReplaceName({AsStr(Utf8Concat({shown->name, subscripts}).get()).get()});
-  }
-  return py::MakeTuple(py::Object(shown), py::ToPython(kind()));
+  if (!shown) shown = scope->ExprIn(ibytes);
+  if (!subscripts.IsNone())
+    shown = shown->ReplaceName(StrConcat({shown->name, _GetDisplaySubscripts(subscripts, loc(), scope_name())}));
+  return {shown, kind()};
 }

@@ -13,35 +13,21 @@
 
 namespace {
 
-std::string_view ReadStr(PyObject* o) {
-  if (!PyUnicode_CheckExact(o)) py::RaiseType(nullptr, &PyUnicode_Type, o);
-  return py::ViewStr(o);
-}
-
 bool IsSurrounded(std::string_view text, char opening, char closing) {
   return text.size() > 1 && text.front() == opening && text.back() == closing;
 }
 
-void CheckIndices(const char* complaint, PyObject* scope_name) {
-  if (py::gAssertions && !py::Equal(scope_name, EnsureScopeNameIndicies(scope_name).get()))
-    py::Raise(PyExc_AssertionError, "%s scope name missing indices: %R", complaint, scope_name);
+void CheckIndices(const char* complaint, std::string_view scope_name) {
+  if (py::gAssertions && EnsureScopeNameIndicies(scope_name) != scope_name)
+    py::Raise(PyExc_AssertionError, "%s scope name missing indices: %R", complaint, String(scope_name).get());
 }
 
-void WriteDecorators(CWritableOctetStream& out, PyObject* names) {
-  for (const py::Object& name : py::Each(names)) out.Write(" @"), out.Write(ReadStr(name.get()));
+void WriteDecorators(CWritableOctetStream& out, std::span<const std::string_view> names) {
+  for (std::string_view name : names) out.Write(" @"), out.Write(name);
 }
 
-// The names of "@one @two", a list.
-py::Object DecoratorList(std::string_view decorators) {
-  py::Object names = py::MakeList();
-  while (!decorators.empty()) {
-    decorators.remove_prefix(1);
-    Py_ssize_t next = FindNonNested(decorators, "@");
-    std::string_view name = decorators.substr(0, next < 0 ? decorators.size() : std::max<Py_ssize_t>(next - 1, 0));
-    py::Append(names.get(), py::MakeStr(name).get());
-    decorators = next < 0 ? "" : decorators.substr(next);
-  }
-  return names;
+py::ListOf<String> DecoratorList(std::string_view decorators) {
+  return py::ListOf<String>(py::ToPython(SplitDecorators(decorators)));
 }
 
 // Declared type parameters and what follows them, from "([T],rest".
@@ -53,10 +39,6 @@ Parenthesized SplitTypeParams(std::string_view text) {
   if (text.size() < 2 || text[1] != '[') return {};
   Py_ssize_t end = FindNonNested(text, "]", 2) + 1;
   return end ? Parenthesized{text.substr(1, end - 1), text.substr(end)} : Parenthesized{};
-}
-
-py::Object UnpackTypeParams(std::string_view type_params) {
-  return PackedOps()._UnpackDeclTypeParams(py::MakeStr(type_params).get());
 }
 
 // Without the indices and subscripts that the record's scope name has.
@@ -74,59 +56,28 @@ bool IsOnlyStringLiterals(std::string_view text) {
   return true;
 }
 
-template <class T>
-T Field(PyObject* value) {  // a value for a field of that type
-  return py::Convert<T>::From(value, nullptr);
-}
-
 }  // namespace
 
 // ---- functions
 
-void CDefInfo::Init(PyObject* prefix, PyObject* scope_name, PyObject* signature, PyObject* decorators,
-                    PyObject* arg_info_list, PyObject* return_hint, PyObject* decl_type_params) {
-  this->prefix = py::Object::Share(prefix);
-  this->scope_name = Field<py::Own<py::Str>>(scope_name);
-  this->signature = py::Object::Share(signature);
-  this->decorators = py::Object::Share(decorators);
-  this->arg_info_list =
-      py::Own<py::Tuple>(arg_info_list == Py_None ? nullptr : py::Object::Take(PySequence_Tuple(arg_info_list)));
-  this->return_hint = py::Object::Share(return_hint);
-  this->decl_type_params = Field<py::Own<py::List>>(decl_type_params);
-}
-
-py::Object CDefInfo::Repr() const {
-  return py::Object::Take(PyUnicode_FromFormat(
-      "CDefInfo(prefix=%R, scope_name=%R, signature=%R, decorators=%R, arg_info_list=%R, return_hint=%R, "
-      "decl_type_params=%R)",
-      prefix.OrNone(), scope_name.OrNone(), signature.OrNone(), decorators.OrNone(), arg_info_list.OrNone(),
-      return_hint.OrNone(), decl_type_params.OrNone()));
-}
-
-py::Object BuildDefInfoStr(PyObject* prefix, PyObject* scope_name, PyObject* decl_type_params, PyObject* decl_args,
-                           PyObject* return_hint, PyObject* decorator_names) {
-  if (!PyBytes_CheckExact(prefix)) py::RaiseType(nullptr, &PyBytes_Type, prefix);
-  std::string_view name = ReadStr(scope_name), args = ReadStr(decl_args);
-  if (py::gAssertions) {
-    std::string_view p = py::ViewBytes(prefix);
-    py::Assert(p == kMethodPrefix || p == kUnboundMethodPrefix || p == kFunctionPrefix);
-    py::Assert(decl_type_params == Py_None || IsSurrounded(ReadStr(decl_type_params), '[', ']'));
-    py::Assert(IsSurrounded(args, '(', ')'));
-    CheckIndices("def", scope_name);
-  }
+InfoBytes BuildDefInfoStr(std::string_view prefix, std::string_view scope_name, TextPiece decl_type_params,
+                          std::string_view decl_args, TextPiece return_hint,
+                          std::span<const std::string_view> decorator_names) {
+  py::Assert(prefix == kMethodPrefix || prefix == kUnboundMethodPrefix || prefix == kFunctionPrefix);
+  py::Assert(decl_type_params.IsNone() || IsSurrounded(decl_type_params, '[', ']'));
+  py::Assert(IsSurrounded(decl_args, '(', ')'));
+  CheckIndices("def", scope_name);
   CWritableOctetStream out;
-  out.WriteBytes(prefix);
-  out.Write(name);
-  if (decl_type_params != Py_None) {
-    out.Write("("), out.Write(ReadStr(decl_type_params)), out.Write(",");
-    args.remove_prefix(std::min<size_t>(args.size(), 1));
+  out.Write(prefix);
+  out.Write(scope_name);
+  if (!decl_type_params.IsNone()) {
+    out.Write("("), out.Write(decl_type_params), out.Write(",");
+    decl_args.remove_prefix(std::min<size_t>(decl_args.size(), 1));
   }
-  out.Write(args);
-  if (return_hint != Py_None) out.Write("->"), out.Write(ReadStr(return_hint));
-  Py_ssize_t decorators = PyObject_Size(decorator_names);
-  py::Check(decorators);
-  if (decorators) WriteDecorators(out, decorator_names);
-  return out.ToBytes();
+  out.Write(decl_args);
+  if (!return_hint.IsNone()) out.Write("->"), out.Write(return_hint);
+  WriteDecorators(out, decorator_names);
+  return InfoBytes(out.View());
 }
 
 DefRecord SplitDefRecord(std::string_view record) {
@@ -143,87 +94,71 @@ DefRecord SplitDefRecord(std::string_view record) {
   return {text.substr(0, open), text.substr(open, at - 1 - open), text.substr(at)};
 }
 
-py::Ref<CDefInfo> UnpackDefInfoStr(PyObject* info, bool parse_args, bool from_typeshed_pyi, bool is_builtins) {
-  py::Object utf8 = AsUtf8(info);
-  if (utf8.IsNone()) py::NoneHasNo("startswith");
-  std::string_view record = py::ViewBytes(utf8.get());
+py::Ref<CDefInfo> UnpackDefInfoStr(std::string_view record, bool parse_args, bool from_typeshed_pyi, bool is_builtins) {
   py::Assert(IsDefKind(KindOf(record)));
   auto [scope_name, signature, decorators] = SplitDefRecord(record);
 
   auto def = py::New<CDefInfo>();
   def->prefix = py::MakeBytes(record.substr(0, kPrefixLen));
-  def->scope_name = py::Own<py::Str>(py::MakeStr(scope_name));
-  def->signature = py::MakeStr(signature);
+  def->scope_name = ScopeName(scope_name);
+  def->signature = String(signature);
   def->decorators = decorators.empty() ? py::MakeTuple() : DecoratorList(decorators);
   if (!parse_args || signature.size() < 2) return def;
 
   bool all_pos_only = is_builtins && IsConstructor(scope_name);
-  py::Object args;
+  ArgTextInfos args;
   if (auto [type_params, rest] = SplitTypeParams(signature); rest.starts_with(',')) {
-    def->decl_type_params = py::Own<py::List>(UnpackTypeParams(type_params));
-    py::Object without_them = Utf8Concat({"(", rest.substr(1)});
-    args = _TextArgInfoListForSignature(SizedRecord(without_them.get()), from_typeshed_pyi, all_pos_only);
+    def->decl_type_params = PackedOps()._UnpackDeclTypeParams(type_params);
+    args = _TextArgInfoListForSignature(Utf8Concat({"(", rest.substr(1)}), from_typeshed_pyi, all_pos_only);
   } else args = _TextArgInfoListForSignature(signature, from_typeshed_pyi, all_pos_only);
-  if (!args.IsNone()) def->arg_info_list = py::Own<py::Tuple>(py::Object::Take(PySequence_Tuple(args.get())));
+  if (args) def->arg_info_list = py::TupleOf<py::Ref<CArgTextInfo>>(py::Object::Take(PyList_AsTuple(args.get())));
   Py_ssize_t arrow = FindNonNested(signature, "->");
-  if (arrow >= 0) def->return_hint = _TypeHintStrFromDefBytes(signature, arrow + 2, signature.size());
+  if (arrow >= 0) def->return_hint = _TypeHintStrFromDefBytes(signature.substr(arrow + 2));
   return def;
 }
 
-py::Object _TextArgInfoListForSignature(SizedRecord signature, bool from_pyi_file, bool all_pos_only_args) {
+ArgTextInfos _TextArgInfoListForSignature(SizedRecord signature, bool from_pyi_file, bool all_pos_only_args) {
   Py_ssize_t close = FindNonNested(signature, ")", std::min<Py_ssize_t>(signature.size(), 1));
-  if (close <= 1) return py::MakeList();
-  py::Object args = py::MakeStr(signature.substr(0, close + 1));
-  return ParseDefArgs(args.get(), 0, PyUnicode_GET_LENGTH(args.get()), from_pyi_file, all_pos_only_args);
+  if (close <= 1) return ArgTextInfos::New();
+  String args(signature.substr(0, close + 1));
+  return ParseDefArgs(args, 0, PyUnicode_GET_LENGTH(args.get()), from_pyi_file, all_pos_only_args);
 }
 
-py::Object _TypeHintStrFromDefBytes(SizedRecord b, Py_ssize_t start_pos, Py_ssize_t end_pos) {
-  size_t start = AdjustPosArg(start_pos, b.size()), end = AdjustPosArg(end_pos, b.size());
-  std::string_view text = b.substr(start, std::max(start, end) - start);
-  py::Object hint = CreateSinglePart(text, true, true);
+String _TypeHintStrFromDefBytes(std::string_view text) {
+  String hint(StripStr(text));
   if (IsOnlyStringLiterals(text)) {
     try {
-      py::Object value = ConstantValue(hint.get());
+      py::Object value = ConstantValue(hint);
       if (!value || !PyUnicode_Check(value.get())) return {};
-      hint = CreateSinglePart(py::ViewStr(value.get()), true, true);
+      hint = String(StripStr(String(value)));
     } catch (const py::Error& error) {  // a literal that Python refuses stays as it is written
       if (!error.Is(PyExc_Exception)) throw;
     }
   }
-  return PyUnicode_GET_LENGTH(hint.get()) ? hint : py::Object();
+  return hint.empty() ? String() : hint;
 }
 
 // ---- classes
 
-py::Object _CPackedOps::PackClassInfo(PyObject* scope_name, PyObject* decl_type_params, PyObject* base_text,
-                                      PyObject* decorators) const {
-  std::string_view type_params = decl_type_params == Py_None ? "" : ReadStr(decl_type_params);
-  std::string_view bases = base_text == Py_None ? "" : GetUtf8PtrAndSize(base_text);
-  py::Assert(base_text == Py_None || IsSurrounded(bases, '(', ')'));
+InfoBytes _CPackedOps::PackClassInfo(std::string_view scope_name, TextPiece type_params, TextPiece bases,
+                                     std::span<const std::string_view> decorators) const {
+  py::Assert(bases.IsNone() || IsSurrounded(bases, '(', ')'));
   py::Assert(type_params.empty() || IsSurrounded(type_params, '[', ']'));
-  std::string_view name = ReadStr(scope_name);
   CheckIndices("class", scope_name);
 
   CWritableOctetStream out;
   out.Write(kClassPrefix);
-  out.Write(name);
-  if (type_params.empty()) out.Write(bases);
+  out.Write(scope_name);
+  if (type_params.empty()) out.Write(bases.IsNone() ? "" : std::string_view(bases));
   else {
     out.Write("("), out.Write(type_params);
     if (bases.size() > 2) out.Write(","), out.Write(bases.substr(1, bases.size() - 2));
     out.Write(")");
   }
-  if (decorators != Py_None) WriteDecorators(out, decorators);
-  return out.ToBytes();
+  WriteDecorators(out, decorators);
+  return InfoBytes(out.View());
 }
 
-namespace {
-
-struct ClassRecord {
-  std::string_view scope_name;
-  std::string_view bases;       // with parentheses and type parameters; empty when there are no parentheses
-  std::string_view decorators;  // "@a @b"
-};
 ClassRecord SplitClassRecord(std::string_view record) {
   std::string_view text = AfterPrefix(record), decorators;
   if (Py_ssize_t at = FindNonNested(text, "@"); at >= 0) {
@@ -235,28 +170,17 @@ ClassRecord SplitClassRecord(std::string_view record) {
   return {text.substr(0, open), text.substr(open), decorators};
 }
 
-}  // namespace
-
 py::Ref<CUnpackedClassInfo> _CPackedOps::UnpackClassInfo(Record ibytes) const {
   py::Assert(ibytes.starts_with(kClassPrefix));
   auto [scope_name, bases, decorators] = SplitClassRecord(ibytes);
   auto info = py::New<CUnpackedClassInfo>();
-  info->scope_name = py::Own<py::Str>(py::MakeStr(scope_name));
-  if (!decorators.empty()) info->decorators = py::Own<py::List>(DecoratorList(decorators));
+  info->scope_name = ScopeName(scope_name);
+  if (!decorators.empty()) info->decorators = DecoratorList(decorators);
   if (auto [type_params, rest] = SplitTypeParams(bases); !rest.empty()) {
-    info->decl_type_params = py::Own<py::List>(UnpackTypeParams(type_params));
-    info->bases_text = py::Own<py::Str>(
-        rest[0] == ')' ? py::MakeStr("()") : AsStr(Utf8Concat({"(", rest.substr(1)}).get()));  // behind the comma
-  } else info->bases_text = py::Own<py::Str>(py::MakeStr(bases));
+    info->decl_type_params = _UnpackDeclTypeParams(type_params);
+    info->bases_text = rest[0] == ')' ? String("()") : StrConcat({"(", rest.substr(1)});  // behind the comma
+  } else info->bases_text = String(bases);
   return info;
-}
-
-void CUnpackedClassInfo::Init(PyObject* scope_name, PyObject* decl_type_params, PyObject* bases_text,
-                              PyObject* decorators) {
-  this->scope_name = Field<py::Own<py::Str>>(scope_name);
-  this->decl_type_params = Field<py::Own<py::List>>(decl_type_params);
-  this->bases_text = Field<py::Own<py::Str>>(bases_text);
-  this->decorators = Field<py::Own<py::List>>(decorators);
 }
 
 bool CUnpackedClassInfo::operator==(const CUnpackedClassInfo& other) const {
@@ -265,14 +189,25 @@ bool CUnpackedClassInfo::operator==(const CUnpackedClassInfo& other) const {
          equal(bases_text, other.bases_text) && equal(decorators, other.decorators);
 }
 
-py::Object ScopeNameDefinedByInfo(Record ibytes) {
+TextPiece ScopeNameDefinedByInfo(Record ibytes) {
   char kind = KindOf(ibytes);
-  if (kind == kClassKind) return py::MakeStr(SplitClassRecord(ibytes).scope_name);
-  if (IsDefKind(kind)) return py::MakeStr(SplitDefRecord(ibytes).scope_name);
+  if (kind == kClassKind) return SplitClassRecord(ibytes).scope_name;
+  if (IsDefKind(kind)) return SplitDefRecord(ibytes).scope_name;
   return {};
 }
 
 // ---- decorators of both
+
+TextPieces SplitDecorators(std::string_view decorators) {
+  TextPieces names;
+  while (!decorators.empty()) {
+    decorators.remove_prefix(1);
+    Py_ssize_t next = FindNonNested(decorators, "@");
+    names.push_back(decorators.substr(0, next < 0 ? decorators.size() : std::max<Py_ssize_t>(next - 1, 0)));
+    decorators = next < 0 ? "" : decorators.substr(next);
+  }
+  return names;
+}
 
 bool _CPackedOps::HasDecorator(SizedRecord ibytes) const { return ibytes.find(" @") != ibytes.npos; }
 
@@ -296,10 +231,10 @@ bool _CPackedOps::HasDecoratorNamed(SizedRecord ibytes, StrArgument name) const 
   return FindDecorator(ibytes, [&](std::string_view decorator) { return decorator == name; });
 }
 
-py::Object _CPackedOps::DecoratorNames(SizedRecord ibytes) const {
-  py::Object names = py::MakeList();
+TextPieces _CPackedOps::DecoratorNames(SizedRecord ibytes) const {
+  TextPieces names;
   FindDecorator(ibytes, [&](std::string_view decorator) {
-    py::Append(names.get(), py::MakeStr(decorator).get());
+    names.push_back(decorator);
     return false;
   });
   return names;

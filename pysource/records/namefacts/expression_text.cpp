@@ -7,63 +7,31 @@
 
 py::Variable exprops;
 
-namespace {
-
-// A range of characters in a str, given as for a slice.
-struct Range {
-  PyObject* str;
-  Py_ssize_t start, end;
-  Range(py::Str s, Py_ssize_t start, Py_ssize_t end) : str(s), start(start), end(end) {
-    Py_ssize_t length = py::Length(s);
-    this->start = AdjustPosArg(start, length), this->end = AdjustPosArg(end, length);
-  }
-  Py_UCS4 At(Py_ssize_t i) const { return PyUnicode_READ_CHAR(str, i); }
-  bool IsSurrounded(char opening, char closing) const {
-    return start < end && At(start) == Py_UCS4(opening) && At(end - 1) == Py_UCS4(closing);
-  }
-};
-
-py::Object SplitBracketed(const Range& range, char opening, char closing, bool strip) {
-  if (!range.IsSurrounded(opening, closing)) return py::MakeList();
-  return NonNestedSplit(range.str, py::Name<",">(), range.start + 1, range.end - 1, strip);
-}
-
-std::string_view ReadText(PyObject* s) {  // of a str or bytes
-  py::Length(s);
-  if (!PyUnicode_CheckExact(s) && !PyBytes_CheckExact(s)) py::RaiseExpected("str", s);
-  return GetUtf8PtrAndSize(s);
-}
-
-}  // namespace
-
 // ---- arguments, subscripts, trailers
 
-py::Object SplitArguments(py::Str s, Py_ssize_t start, Py_ssize_t end, bool strip) {
-  return SplitBracketed({s, start, end}, '(', ')', strip);
+static TextPieces SplitBracketed(std::string_view s, char opening, char closing, bool strip) {
+  if (s.size() <= 2 || s.front() != opening || s.back() != closing) return {};
+  return NonNestedSplit(s.substr(1, s.size() - 2), ',', strip);
 }
-py::Object SplitSubscripts(py::Str s, Py_ssize_t start, Py_ssize_t end, bool strip) {
-  return SplitBracketed({s, start, end}, '[', ']', strip);
-}
+TextPieces SplitArguments(std::string_view s, bool strip) { return SplitBracketed(s, '(', ')', strip); }
+TextPieces SplitSubscripts(std::string_view s, bool strip) { return SplitBracketed(s, '[', ']', strip); }
 
-bool _AppendOneTrailer(PyObject* trailer_list, std::string_view text, Py_ssize_t start_pos, Py_ssize_t end_pos) {
-  std::string_view part = StripStr(text.substr(start_pos, std::max<Py_ssize_t>(end_pos - start_pos, 0)));
+bool Trailers::Add(std::string_view part, bool is_first) {
+  part = StripStr(part);
   if (part.empty()) return false;
   char closing = part[0] == '(' ? ')' : part[0] == '[' ? ']' : part[0] == '{' ? '}' : '\0';
-  if (part[0] != '.' && !closing) {  // an initial part, which only the text's beginning can be
-    if (start_pos) return false;
-    py::Append(trailer_list, py::MakeStr(part).get());
-    return true;
-  }
-  std::string_view inside = StripStr(part.substr(1));
-  if (inside.empty()) return false;
-  if (closing ? inside.back() != closing : !_IsSingleName(inside.data(), 0, inside.size())) return false;
-  py::Append(trailer_list, AsStr(Utf8Concat({part.substr(0, 1), inside}).get()).get());
+  if (part[0] == '.' || closing) {
+    std::string_view inside = StripStr(part.substr(1));
+    if (inside.empty()) return false;
+    if (closing ? inside.back() != closing : !_IsSingleName(inside.data(), 0, inside.size())) return false;
+    if (inside.size() + 1 < part.size()) part = copies_.emplace_back(Utf8Concat({part.substr(0, 1), inside}));
+  } else if (!is_first) return false;  // an initial part, which only the text's beginning can be
+  push_back(part);
   return true;
 }
 
-py::Object SplitTrailers(PyObject* s) {
-  std::string_view text = ReadText(s);
-  py::Object trailers = py::MakeList();
+std::optional<Trailers> SplitTrailers(std::string_view text) {
+  Trailers trailers;
   Py_ssize_t part_start = 0, depth = 0;
   for (CStringTokenizer token(text); !token.fDone; token.Next()) {
     int step = 0;
@@ -84,102 +52,74 @@ py::Object SplitTrailers(PyObject* s) {
         continue;
     }
     if (depth == 0 && step >= 0 && token.fStartPos > part_start) {
-      if (!_AppendOneTrailer(trailers.get(), text, part_start, token.fStartPos)) return {};
+      if (!trailers.Add(text.substr(part_start, token.fStartPos - part_start), part_start == 0)) return {};
       part_start = token.fStartPos;
     }
     depth += step;
   }
-  if (part_start < Py_ssize_t(text.size()) && !_AppendOneTrailer(trailers.get(), text, part_start, text.size()))
-    return {};
+  if (part_start < Py_ssize_t(text.size()) && !trailers.Add(text.substr(part_start), part_start == 0)) return {};
   return trailers;
 }
 
 // ---- exprops
 
-bool _CExprOps::IsDottedName(py::Str expr, Py_ssize_t start, Py_ssize_t end) const {
-  Range range(expr, start, end);
+bool _CExprOps::IsDottedName(std::string_view expr) const {
   bool in_name = false;
-  for (Py_ssize_t i = range.start; i < range.end; ++i) {
-    Py_UCS4 c = range.At(i);
+  for (Py_ssize_t i = 0, end = expr.size(); i < end; i = AdjustUtf8Pos(expr.data(), i, 1, end)) {
+    Py_UCS4 c = Ucs4CharAtUtf8Pos(expr.data(), i, PY_SSIZE_T_MAX);
     if (c == '.' ? !in_name : !IsIdentifierChar(c, !in_name)) return false;
     in_name = c != '.';
   }
-  return range.start < range.end;
+  return !expr.empty();
 }
 
-bool _CExprOps::IsSlotName(py::Str expr, Py_ssize_t start, Py_ssize_t end) const {
-  Range range(expr, start, end);
-  auto has_underscores = [&](Py_ssize_t i) { return range.At(i) == '_' && range.At(i + 1) == '_'; };
-  return range.end - range.start >= 5 && has_underscores(range.start) && has_underscores(range.end - 2);
+bool _CExprOps::IsSlotName(std::string_view expr) const {
+  return expr.size() >= 5 && expr.starts_with("__") && expr.ends_with("__");
 }
 
-py::Object _CExprOps::SplitSubscriptsIntoTerms(py::Str s, CScope* scope, Py_ssize_t start, Py_ssize_t end,
-                                               bool strip) const {
-  py::Object terms = SplitSubscripts(s, start, end, strip);
-  for (Py_ssize_t i = 0; i < PyList_GET_SIZE(terms.get()); ++i) {
-    if (!scope) py::NoneHasNo("ExprIn");
-    Term term = scope->ExprIn(PyList_GET_ITEM(terms.get(), i));
-    py::Check(PyList_SetItem(terms.get(), i, term->UnwrapAndPopPrefixes().release()));
-  }
+Terms _CExprOps::SplitSubscriptsIntoTerms(std::string_view s, const py::Ref<CScope>& scope, bool strip) const {
+  Terms terms;
+  for (std::string_view item : SplitSubscripts(s, strip))
+    terms.push_back(scope.For("ExprIn").ExprIn(item)->UnwrapAndPopPrefixes());
   return terms;
 }
 
-py::Object _CExprOps::GetLocAndScopeFromDotImportStr(py::Str s, Py_ssize_t start, Py_ssize_t end) const {
-  static PyObject* const nothing = py::MakeTuple(py::Object(), py::Object()).release();
-  Range range(s, start, end);
-  py::Object slice = AsStr(s, range.start, range.end);
-  std::string_view text = py::ViewStr(slice.get());
+std::pair<Location, ScopeName> _CExprOps::GetLocAndScopeFromDotImportStr(std::string_view text) const {
   auto skip = [&](std::string_view prefix) {
     bool found = text.starts_with(prefix);
     if (found) text.remove_prefix(prefix.size());
     return found;
   };
-  if (!skip("from.") && !skip("from|0|.")) return py::Object::Share(nothing);
+  if (!skip("from.") && !skip("from|0|.")) return {};
   size_t import = text.find(".import");
-  if (import == text.npos) return py::Object::Share(nothing);
-  py::Object module = py::MakeStr(text.substr(0, import));
+  if (import == text.npos) return {};
+  std::string_view module = text.substr(0, import);
   text.remove_prefix(import + strlen(".import"));
   skip("|0|");
-  if (!skip(".") && !text.empty() && !IsSpaceAtUtf8Pos(text.data(), 0, text.size())) return py::Object::Share(nothing);
-  py::Ref<CPlaceStash> locations = GetLocCache();
-  if (!locations) return py::Object::Share(nothing);
-  return py::MakeTuple(locations->GetPrimaryLocForImportName(RemoveAllScopeIndicies(module.get()).get()),
-                       py::MakeStr(text));
+  if (!skip(".") && !text.empty() && !IsSpaceAtUtf8Pos(text.data(), 0, text.size())) return {};
+  return {GetLocCache()->GetPrimaryLocForImportName(RemoveAllScopeIndicies(module)), ScopeName(text)};
 }
 
 // ---- what a text is
 
-bool AllDotsInSlice(PyObject* s, Py_ssize_t start, Py_ssize_t end) {
-  for (; start < end; ++start)
-    if (OrdAt(s, start) != '.') return false;
-  return true;
-}
-
-bool IsIndexedArgName(PyObject* s) { return OrdAt(s, 0) == ':' && OrdAt(s, 1) == kArgKind; }
-
-bool IsTupleLiteral(PyObject* code) {
-  std::string_view text = ReadText(code);
+bool IsTupleLiteral(std::string_view text) {
   if (text.size() < 2 || text.front() != '(' || text.back() != ')') return false;
   return text.find_first_not_of(" \t", 1) == text.size() - 1 || FindNonNested(text, ",", 1) >= 0;
 }
 
-bool IsWrappedInParens(PyObject* s) {
-  if (py::Length(s) < 2 || !PyUnicode_Check(s)) return false;
-  std::string_view text = py::ViewStr(s);
-  return text.front() == '(' && text.back() == ')' && !IsTupleLiteral(s);
+bool IsWrappedInParens(std::string_view s) {
+  return s.size() >= 2 && s.front() == '(' && s.back() == ')' && !IsTupleLiteral(s);
 }
 
-bool IsDictLiteral(py::Str s) {
-  if (s.IsNone()) py::NoneHasNo("startswith");
-  std::string_view text = py::ViewStr(s);
+bool IsDictLiteral(std::string_view text) {
   if (!text.starts_with('{') || !text.ends_with('}')) return false;
   std::string_view inside = text.substr(1, text.size() - 2);
   return StripStr(inside).empty() || FindNonNested(inside, ":") >= 0 || FindNonNested(inside, "**") >= 0;
 }
 
-bool IsAtomExpr(PyObject* s) {
+bool IsAtomExpr(std::string_view s) {
   int previous = -1;
-  for (CStringTokenizer token(ReadText(s)); !token.fDone; token.Next()) {
+  for (CStringTokenizer token(s); !token.fDone; token.Next()) {
     if (token.fPriorNestingCount == 0) switch (token.fTokenID) {
         case kTokenId_PLUS:
         case kTokenId_MINUS: {
@@ -207,10 +147,7 @@ bool IsAtomExpr(PyObject* s) {
   return true;
 }
 
-bool IsSingleNameToken(PyObject* s) {
-  py::Object utf8 = AsUtf8(s);
-  if (utf8.IsNone()) return false;
-  std::string_view text = py::ViewBytes(utf8.get());
+bool IsSingleNameToken(std::string_view text) {
   Py_ssize_t size = text.size();
   return GetTokenTypeBuf(text.data(), 0, size) == kTokenId_NAME && GetTokenEndBuf(text.data(), size, 0, false) == size;
 }

@@ -1,37 +1,27 @@
 // Expressions, signatures and type hints as text, taken apart without parsing them.
 //
-// Non-nested: outside brackets and string literals. Positions in a str count characters, in bytes they count bytes;
-// negative ones count from the end.
+// Non-nested: outside brackets and string literals. Texts are UTF-8 in place, and positions count bytes.
 #pragma once
 
+#include <absl/functional/function_ref.h>
+
+#include <optional>
 #include <string_view>
 
-#include "binding/binding.hpp"
+#include "pysource/records/namefacts/scope.hpp"
 #include "pysource/text/quickreach/quickreach.hpp"
 
-class CScope;
+// ---- searching and splitting. Beside quickreach's FindNonNested; -1 when there is no match.
 
-// ---- searching and splitting
-
-// Position of the first or the last match, -1 when there is none. A text that is neither a str nor bytes holds none.
-Py_ssize_t NonNestedFind(PyObject* text_obj, PyObject* to_find, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX,
-                         bool last = false);
-Py_ssize_t NonNestedFindBytes(py::Bytes text_bytes, py::Bytes s_bytes, Py_ssize_t start = 0,
-                              Py_ssize_t end = PY_SSIZE_T_MAX, bool last = false);
-// On text in place; start and end lie in the text.
 Py_ssize_t FindNonNestedByte(std::string_view text, char c, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);
 Py_ssize_t FindLastNonNested(std::string_view text, std::string_view to_find, Py_ssize_t start = 0,
                              Py_ssize_t end = PY_SSIZE_T_MAX);
 
-// A list of the parts between the separators, a single ASCII character. An empty last part is left out.
-py::Object NonNestedSplit(PyObject* text, PyObject* sep, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX,
-                          bool strip = false);
-py::Object NonNestedSplitBytes(py::Bytes text, py::Bytes sep, Py_ssize_t start, Py_ssize_t end, bool strip);
-py::Object NonNestedSplitUnicode(py::Str text, py::Str sep, Py_ssize_t start, Py_ssize_t end, bool strip);
-py::Object CreateSinglePart(std::string_view part, bool as_str, bool strip);  // strip: without the blanks around it
-std::string_view StripStr(std::string_view utf8);                             // as Python strips a str
+std::string_view StripStr(std::string_view utf8);  // as Python strips a str
 
-// The same without making anything: for (std::string_view record : NonNestedParts(ibytes, ';'))
+// The parts between the separators. An empty last part is left out, but an empty text is one part.
+TextPieces NonNestedSplit(std::string_view text, char sep, bool strip = false);
+// The same one by one, and none of an empty text: for (std::string_view record : NonNestedParts(ibytes, ';'))
 class NonNestedParts {
  public:
   NonNestedParts(std::string_view text, char sep, Py_ssize_t start = 0) : text_(text), sep_(sep), start_(start) {}
@@ -65,7 +55,7 @@ class NonNestedParts {
   Py_ssize_t start_;
 };
 
-Py_ssize_t FindEndSubscript(py::Str s);  // where the subscript that ends s begins, or -1
+Py_ssize_t FindEndSubscript(std::string_view s);  // where the subscript that ends s begins, or -1
 // The position behind the byte, the bracketed group or the string literal at pos. -1 at the end.
 Py_ssize_t _NonInlineNextNonNestedUtf8PtrIndex(const char* utf8_ptr, Py_ssize_t pos, Py_ssize_t end_pos);
 inline Py_ssize_t NextNonNestedUtf8PtrIndex(const char* utf8_ptr, Py_ssize_t pos, Py_ssize_t end_pos) {
@@ -83,61 +73,63 @@ inline Py_ssize_t NextNonNestedUtf8PtrIndex(const char* utf8_ptr, Py_ssize_t pos
 
 // ---- arguments, subscripts, trailers
 
-py::Object SplitArguments(py::Str s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX, bool strip = true);
-py::Object SplitSubscripts(py::Str s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX, bool strip = true);
-// "a.b(c)[d]" -> ["a", ".b", "(c)", "[d]"]. None for other text.
-py::Object SplitTrailers(PyObject* s);
-// Appends the piece at that place, if it is one of these.
-bool _AppendOneTrailer(PyObject* trailer_list, std::string_view text, Py_ssize_t start_pos, Py_ssize_t end_pos);
+TextPieces SplitArguments(std::string_view s, bool strip = true);   // of "(a, b)"; none of other text
+TextPieces SplitSubscripts(std::string_view s, bool strip = true);  // of "[a, b]"
+
+// "a.b(c)[d]" is "a", ".b", "(c)" and "[d]". They are views into the text, but for one with blanks behind its first
+// character, of which this keeps a copy without them.
+class Trailers : public TextPieces {
+ public:
+  bool Add(std::string_view part, bool is_first);  // if it is one of these
+
+ private:
+  absl::InlinedVector<InfoBytes, 1> copies_;
+};
+std::optional<Trailers> SplitTrailers(std::string_view s);  // none for other text
+template <>
+struct py::Convert<Trailers> : py::Convert<TextPieces> {};
 
 // There is one instance, exprops.
 class _CExprOps final : public py::Instance {
  public:
-  bool IsDottedName(py::Str expr, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX) const;
-  bool IsSlotName(py::Str expr, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX) const;  // __x__
-  // "[A, B]" as a list of CFullyScopedName.
-  py::Object SplitSubscriptsIntoTerms(py::Str s, CScope* scope, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX,
-                                      bool strip = true) const;
-  // "from.os.path.import.join" -> (location of os.path, "join"), or a pair of None.
-  py::Object GetLocAndScopeFromDotImportStr(py::Str s, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX) const;
+  bool IsDottedName(std::string_view expr) const;
+  bool IsSlotName(std::string_view expr) const;  // __x__
+  // The items of "[A, B]", each unwrapped.
+  Terms SplitSubscriptsIntoTerms(std::string_view s, const py::Ref<CScope>& scope, bool strip = true) const;
+  // "from.os.path.import.join" -> the location of os.path and "join"; both are empty for other text.
+  std::pair<Location, ScopeName> GetLocAndScopeFromDotImportStr(std::string_view s) const;
 };
 extern py::Variable exprops;
 inline const _CExprOps& ExprOps() { return *py::Native<_CExprOps>(exprops.get()); }
 
 // ---- what a text is
 
-bool AllDotsInSlice(PyObject* s, Py_ssize_t start, Py_ssize_t end);
-bool IsWrappedInParens(PyObject* s);  // "(a)", no tuple; looks at the first and the last character only
-bool IsIndexedArgName(PyObject* s);   // the record of an argument
-bool IsTupleLiteral(PyObject* code);
-bool IsDictLiteral(py::Str s);
-bool IsFloat(PyObject* o);
-bool IsAtomExpr(PyObject* s);
-bool IsSingleNameToken(PyObject* s);
-bool IsAfterNameTok(py::Str s, Py_ssize_t after_pos, Py_ssize_t end_pos);  // a name ends in front of after_pos
+inline bool AllDots(std::string_view s) { return s.find_first_not_of('.') == s.npos; }
+bool IsWrappedInParens(std::string_view s);  // "(a)", no tuple; looks at the first and the last character only
+inline bool IsIndexedArgName(std::string_view s) { return s.starts_with(kArgPrefix); }  // the record of an argument
+bool IsTupleLiteral(std::string_view code);
+bool IsDictLiteral(std::string_view s);
+bool IsFloat(std::string_view s);
+bool IsAtomExpr(std::string_view s);
+bool IsSingleNameToken(std::string_view s);
+// A name ends in front of after_pos, which counts characters.
+bool IsAfterNameTok(py::Str s, Py_ssize_t after_pos, Py_ssize_t end_pos);
 
 // ---- values of literals, as the interpreter's parser reads them. Nothing is run.
 
-py::Object ObjectForStringLiteral(PyObject* s);    // str; None for other literals and other text
-py::Object ObjectForConstantLiteral(PyObject* s);  // raises NotAConstant, a SyntaxError
-py::Object ConstantValue(PyObject* source);        // empty when the source is an expression, but no constant
+String ObjectForStringLiteral(std::string_view s);        // empty for other literals and other text
+py::Object ObjectForConstantLiteral(std::string_view s);  // raises NotAConstant, a SyntaxError
+py::Object ConstantValue(std::string_view source);        // empty when the source is an expression, but no constant
 extern py::Variable NotAConstant;
-py::Object AsInt(PyObject* digits, PyObject* fail_value = Py_None);
-py::Object IntIn(std::string_view text);  // empty when Python reads no integer in it
-
-// ---- lists of tokens, as texts or ids
-
-py::Object JoinTokens(PyObject* toks);  // compact source text
-Py_ssize_t FindNestingEnd(py::List tok_list, Py_ssize_t pos);
-Py_ssize_t FindNonNestedTokenInList(PyObject* tok_list, PyObject* tok, int start);  // the list's length: not found
-Py_ssize_t NextMatchingTokTypeIndex(py::List tok_type_list, Py_ssize_t to_find, Py_ssize_t start_i = 0,
-                                    Py_ssize_t end_i = PY_SSIZE_T_MAX, bool non_nested = false);
+py::Object IntIn(std::string_view text);                 // an int of any size; empty when Python reads none in the text
+std::optional<Py_ssize_t> AsInt(std::string_view text);  // the same, cut to what a Py_ssize_t holds
 
 // ---- signatures and type hints
 
-py::Object SplitDefSignature(PyObject* signature);  // ("(a, b)", "-> int"), each None when it isn't there
-py::Object SplitUnionTypeHint(py::Str hint);        // at the "|" that aren't part of a scope's index
-py::Object SubstituteTypeHints(PyObject* hint, py::Dict mapping);  // whole tokens
-py::Object GetFirstArgList(PyObject* ibytes);                      // the arguments of the first call, or None
-py::Object _DropParens(py::Str s);                                 // those around the whole that make no tuple
-py::Object SplitImportModFromAttrib(py::Str dotted_name);          // ("a.b", ".c")
+TwoPieces SplitDefSignature(std::string_view signature);  // "(a, b)" and "-> int", each if it is there
+TextPieces SplitUnionTypeHint(std::string_view hint);     // at the "|" that aren't part of a scope's index
+// Replaces whole tokens by what `replacement` gives for them, if anything.
+String SubstituteTypeHints(std::string_view hint, absl::FunctionRef<TextPiece(std::string_view token)> replacement);
+std::optional<TextPieces> GetFirstArgList(std::string_view ibytes);  // the arguments of the first call
+std::string_view _DropParens(std::string_view s);                    // those around the whole that make no tuple
+TwoPieces SplitImportModFromAttrib(std::string_view dotted_name);    // "a.b" and ".c"

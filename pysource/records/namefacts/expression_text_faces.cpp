@@ -4,20 +4,13 @@
 #include "pysource/records/namefacts/faces.hpp"
 #include "pysource/records/namefacts/records.hpp"
 #include "pysource/records/namefacts/resolved_info.hpp"
+#include "pysource/records/namefacts/token_lists.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
 #include "pysource/text/quickreach/quickreach.hpp"
 
 namespace {
 
 // ---- functions for Python alone
-
-py::Variable gSpareSearch;  // for whoever searches from Python: taken with _Obtain, given back with _Release
-
-py::Ref<CNonNestedSearch> _ObtainNonNestedSearch() {
-  py::Ref<CNonNestedSearch> spare(std::exchange(gSpareSearch.value, {}));
-  return spare ? spare : py::New<CNonNestedSearch>();
-}
-void _ReleaseNonNestedSearch(py::Ref<CNonNestedSearch> non_nested) { gSpareSearch = non_nested; }
 
 Py_ssize_t FindStringEnd(PyObject* text, Py_ssize_t pos) {
   py::Object quote = py::Object::Take(PyObject_GetItem(text, py::ToPython(pos).get()));
@@ -73,76 +66,99 @@ def MatchingInfo(equivs, *prefixes):
 
 constexpr Py_ssize_t kToEnd = PY_SSIZE_T_MAX;
 
-void RegisterSearch(py::Module& m) {
-  m.Function<&NonNestedFind>("NonNestedFind",
-                             {{"text_obj"}, {"to_find"}, {"start", 0}, {"end", kToEnd}, {"last", false}});
-  m.Function<&NonNestedFindBytes>("NonNestedFindBytes",
-                                  {{"text_bytes"}, {"s_bytes"}, {"start", 0}, {"end", kToEnd}, {"last", false}});
-  m.Function<&NonNestedSplit>("NonNestedSplit", {{"text"}, {"sep"}, {"start", 0}, {"end", kToEnd}, {"strip", false}});
-  m.Function<&NonNestedSplitBytes>("NonNestedSplitBytes", {{"text"}, {"sep"}, {"start"}, {"end"}, {"strip"}});
-  m.Function<&NonNestedSplitUnicode>("NonNestedSplitUnicode", {{"text"}, {"sep"}, {"start"}, {"end"}, {"strip"}});
-  m.Function<[](PyObject* text, py::Bytes sep_bytes, Py_ssize_t start, Py_ssize_t end, bool strip) {
-    return NonNestedSplit(text, sep_bytes, start, end, strip);
-  }>("_NonNestedSplitImpl", {{"text"}, {"sep_bytes"}, {"start"}, {"end"}, {"strip"}});
-  m.Function<[](py::Buffer text, Py_ssize_t start_i, Py_ssize_t end_i, bool as_str, bool strip) {
-    start_i = std::clamp<Py_ssize_t>(start_i, 0, text.size), end_i = std::clamp(end_i, start_i, text.size);
-    return CreateSinglePart({text.data + start_i, size_t(end_i - start_i)}, as_str, strip);
-  }>("_CreateSinglePart", {{"ptr"}, {"start_i"}, {"end_i"}, {"as_str"}, {"strip"}});
-  m.Function<&FindEndSubscript>("FindEndSubscript", {{"s"}});
-  // From Python the positions are kept within the text.
-  m.Function<[](py::Buffer text, Py_ssize_t pos, Py_ssize_t end_pos) {
-    return NextNonNestedUtf8PtrIndex(text.data, std::max<Py_ssize_t>(pos, 0), std::min(end_pos, text.size));
-  }>("NextNonNestedUtf8PtrIndex", {{"utf8_ptr"}, {"pos"}, {"end_pos"}});
-  m.Function<[](py::Buffer text, Py_ssize_t pos, Py_ssize_t end_pos) {
-    return _NonInlineNextNonNestedUtf8PtrIndex(text.data, std::max<Py_ssize_t>(pos, 0), std::min(end_pos, text.size));
-  }>("_NonInlineNextNonNestedUtf8PtrIndex", {{"utf8_ptr"}, {"pos"}, {"end_pos"}});
-  gSpareSearch = py::New<CNonNestedSearch>();
-  m.Function<&_ObtainNonNestedSearch>("_ObtainNonNestedSearch");
-  m.Function<&_ReleaseNonNestedSearch>("_ReleaseNonNestedSearch", {{"non_nested"}});
+// ---- texts as Python gives them
+
+template <auto F>
+auto OfSlice(_CExprOps& ops, py::Str s, Py_ssize_t start, Py_ssize_t end) {
+  return (ops.*F)(Slice(s, start, end));
+}
+template <auto F>
+TextPieces SplitSlice(py::Str s, Py_ssize_t start, Py_ssize_t end, bool strip) {
+  return F(Slice(s, start, end), strip);
+}
+template <auto F>
+py::Object Pieces(SizedText text) {  // made while the text lives
+  return py::ToPython(F(text));
+}
+
+bool AppendOneTrailer(py::NotNone<py::List> trailer_list, py::Buffer text, Py_ssize_t start_pos, Py_ssize_t end_pos) {
+  start_pos = std::clamp<Py_ssize_t>(start_pos, 0, text.size);
+  Trailers one;
+  if (!one.Add(Within(text, start_pos, std::max(start_pos, end_pos)), start_pos == 0)) return false;
+  py::Append(trailer_list.value, String(one[0]).get());
+  return true;
+}
+
+String Substitute(PyObject* hint, py::DictOf<String, py::Object> mapping, PyObject*) {
+  InfoBytes text(AsUtf8(hint));
+  py::Object found;
+  auto replacement = [&](std::string_view token) {
+    if (!mapping) py::NoneHasNo("get");
+    found = mapping.Get(String(token));
+    return found.IsNone() ? TextPiece() : py::ViewStr(found.get());
+  };
+  return text ? SubstituteTypeHints(text, replacement) : nullptr;
+}
+
+py::ListOf<InfoBytes> FirstArgList(PyObject* ibytes) {
+  py::Length(ibytes);
+  if (!PyBytes_CheckExact(ibytes)) py::RaiseExpected("bytes", ibytes);
+  std::optional<TextPieces> args = GetFirstArgList(py::ViewBytes(ibytes));
+  if (!args) return {};
+  auto list = py::ListOf<InfoBytes>::New();
+  for (std::string_view arg : *args) list.Append(InfoBytes(arg));
+  return list;
 }
 
 void RegisterSplitting(py::Module& m) {
   py::Class<_CExprOps>(m, "_CExprOps")
-      .Method<&_CExprOps::IsDottedName>("IsDottedName", {{"expr"}, {"start", 0}, {"end", kToEnd}})
-      .Method<&_CExprOps::IsSlotName>("IsSlotName", {{"expr"}, {"start", 0}, {"end", kToEnd}})
-      .Method<&_CExprOps::SplitSubscriptsIntoTerms>("SplitSubscriptsIntoTerms",
-                                                    {{"s"}, {"scope"}, {"start", 0}, {"end", kToEnd}, {"strip", true}})
-      .Method<&_CExprOps::GetLocAndScopeFromDotImportStr>("GetLocAndScopeFromDotImportStr",
-                                                          {{"s"}, {"start", 0}, {"end", kToEnd}})
+      .Method<&OfSlice<&_CExprOps::IsDottedName>>("IsDottedName", {{"expr"}, {"start", 0}, {"end", kToEnd}})
+      .Method<&OfSlice<&_CExprOps::IsSlotName>>("IsSlotName", {{"expr"}, {"start", 0}, {"end", kToEnd}})
+      .Method<[](_CExprOps& ops, py::Str s, py::Ref<CScope> scope, Py_ssize_t start, Py_ssize_t end, bool strip) {
+        return ops.SplitSubscriptsIntoTerms(Slice(s, start, end), scope, strip);
+      }>("SplitSubscriptsIntoTerms", {{"s"}, {"scope"}, {"start", 0}, {"end", kToEnd}, {"strip", true}})
+      .Method<&OfSlice<&_CExprOps::GetLocAndScopeFromDotImportStr>>("GetLocAndScopeFromDotImportStr",
+                                                                    {{"s"}, {"start", 0}, {"end", kToEnd}})
       .Method<&ReduceToType>("__reduce__")
       .Done();
-  m.Function<&SplitArguments>("SplitArguments", {{"s"}, {"start", 0}, {"end", kToEnd}, {"strip", true}});
-  m.Function<&SplitSubscripts>("SplitSubscripts", {{"s"}, {"start", 0}, {"end", kToEnd}, {"strip", true}});
-  m.Function<&SplitTrailers>("SplitTrailers", {{"s"}});
-  m.Function<[](py::NotNone<py::List> trailer_list, py::Buffer text, Py_ssize_t start_pos, Py_ssize_t end_pos) {
-    start_pos = std::clamp<Py_ssize_t>(start_pos, 0, text.size), end_pos = std::clamp(end_pos, start_pos, text.size);
-    return _AppendOneTrailer(trailer_list.value, {text.data, size_t(text.size)}, start_pos, end_pos);
-  }>("_AppendOneTrailer", {{"trailer_list"}, {"utf8_ptr"}, {"start_pos"}, {"end_pos"}});
+  m.Exported<&SplitSlice<&SplitArguments>>("SplitArguments", {{"s"}, {"start", 0}, {"end", kToEnd}, {"strip", true}});
+  m.Exported<&SplitSlice<&SplitSubscripts>>("SplitSubscripts", {{"s"}, {"start", 0}, {"end", kToEnd}, {"strip", true}});
+  m.Exported<&Pieces<&SplitTrailers>>("SplitTrailers", {{"s"}});
+  m.Function<&AppendOneTrailer>("_AppendOneTrailer", {{"trailer_list"}, {"utf8_ptr"}, {"start_pos"}, {"end_pos"}});
 
-  m.Function<&SplitDefSignature>("SplitDefSignature", {{"signature"}});
-  m.Function<&SplitUnionTypeHint>("SplitUnionTypeHint", {{"hint"}});
-  m.Function<[](PyObject* hint, py::Dict mapping, PyObject*) { return SubstituteTypeHints(hint, mapping); }>(
-      "SubstituteTypeHints", {{"hint"}, {"mapping"}, {"multi_tok_mapping", Py_None}});
-  m.Function<&GetFirstArgList>("GetFirstArgList", {{"ibytes"}});
+  m.Function<[](Given<"startswith"> signature) { return py::ToPython(SplitDefSignature(signature)); }>(
+      "SplitDefSignature", {{"signature"}});
+  m.Function<&Reading<&SplitUnionTypeHint, StrOnly<"len">>>("SplitUnionTypeHint", {{"hint"}});
+  m.Function<&Substitute>("SubstituteTypeHints", {{"hint"}, {"mapping"}, {"multi_tok_mapping", Py_None}});
+  m.Function<&FirstArgList>("GetFirstArgList", {{"ibytes"}});
   m.Function<&IsNamedTypingSymbol>("IsNamedTypingSymbol", {{"ibytes"}, {"sym"}, {"start", 0}});
-  m.Function<&SplitImportModFromAttrib>("SplitImportModFromAttrib", {{"dotted_name"}});
-  m.Function<&_DropParens>("_DropParens", {{"s"}});
+  m.Function<&Reading<&SplitImportModFromAttrib, StrOnly<"rfind">>>("SplitImportModFromAttrib", {{"dotted_name"}});
+  m.Function<[](StrOnly<"startswith"> s) {
+    std::string_view inner = _DropParens(s);
+    return inner.size() == s.size() ? String(s) : String(inner);
+  }>("_DropParens", {{"s"}});
   m.Function<&FindStringEnd>("FindStringEnd", {{"text"}, {"pos", 0}});
   py::Object globals = py::Object::Share(PyModule_GetDict(m.get()));
   py::Object::Take(PyRun_String(kMatchingInfo, Py_file_input, globals.get(), globals.get()));
 }
 
 void RegisterTests(py::Module& m) {
-  m.Function<&AllDotsInSlice>("AllDotsInSlice", {{"s"}, {"start"}, {"end"}});
-  m.Function<&IsWrappedInParens>("IsWrappedInParens", {{"s"}});
+  m.Exported<[](PyObject* s, Py_ssize_t start, Py_ssize_t end) {
+    while (start < end && OrdAt(s, start) == '.') ++start;
+    return start >= end;
+  },
+             -2>("AllDotsInSlice", {{"s"}, {"start"}, {"end"}});
+  m.Exported<[](PyObject* s) { return py::Length(s) >= 2 && PyUnicode_Check(s) && IsWrappedInParens(py::ViewStr(s)); },
+             -2>("IsWrappedInParens", {{"s"}});
   m.Function<&IsSurrounded>("IsSurrounded", {{"text"}, {"start_char"}, {"end_char"}});
-  m.Function<&IsIndexedArgName>("IsIndexedArgName", {{"s"}});
-  m.Function<&IsTupleLiteral>("IsTupleLiteral", {{"code"}});
-  m.Function<&IsDictLiteral>("IsDictLiteral", {{"s"}});
-  m.Function<&IsFloat>("IsFloat", {{"o"}});
-  m.Function<&IsAtomExpr>("IsAtomExpr", {{"s"}});
-  m.Function<&IsSingleNameToken>("IsSingleNameToken", {{"s"}});
-  m.Function<&IsAfterNameTok>("IsAfterNameTok", {{"s"}, {"after_pos"}, {"end_pos"}});
+  m.Function<[](PyObject* s) { return OrdAt(s, 0) == ':' && OrdAt(s, 1) == kArgKind; }>("IsIndexedArgName", {{"s"}});
+  m.Exported<&Reading<&IsTupleLiteral, SizedText>, -2>("IsTupleLiteral", {{"code"}});
+  m.Exported<&Reading<&IsDictLiteral, StrOnly<"startswith">>, -2>("IsDictLiteral", {{"s"}});
+  m.Exported<&Reading<&IsFloat, SizedText>, -2>("IsFloat", {{"o"}});
+  m.Function<&Reading<&IsAtomExpr, SizedText>>("IsAtomExpr", {{"s"}});
+  m.Function<[](PyObject* s) { return s != Py_None && IsSingleNameToken(InfoBytes(AsUtf8(s))); }>("IsSingleNameToken",
+                                                                                                  {{"s"}});
+  m.Exported<&IsAfterNameTok, -2>("IsAfterNameTok", {{"s"}, {"after_pos"}, {"end_pos"}});
   m.Function<[](char b) { return IsAsciiAlpha(b) || IsAsciiDigit(b) || b == '_'; }>("_TokenBytePartOfAlnum", {{"b"}});
 }
 
@@ -153,14 +169,18 @@ void RegisterValues(py::Module& m) {
       "parses catches both.",
       PyExc_SyntaxError, nullptr));
   m.Add("NotAConstant", NotAConstant);
-  m.Function<&ObjectForStringLiteral>("ObjectForStringLiteral", {{"s"}});
-  m.Function<&ObjectForConstantLiteral>("ObjectForConstantLiteral", {{"s"}});
-  m.Function<&AsInt>("AsInt", {{"digits"}, {"fail_value", Py_None}});
+  m.Exported<[](PyObject* s) { return s == Py_None ? String() : ObjectForStringLiteral(InfoBytes(AsUtf8(s))); }>(
+      "ObjectForStringLiteral", {{"s"}});
+  m.Function<&Reading<&ObjectForConstantLiteral, SizedText>>("ObjectForConstantLiteral", {{"s"}});
+  m.Function<[](PyObject* digits, PyObject* fail_value) {
+    py::Object value = IntIn(py::As<SizedRecord>(AsUtf8(digits)));
+    return value ? value : py::Object::Share(fail_value);
+  }>("AsInt", {{"digits"}, {"fail_value", Py_None}});
 
   m.Function<&JoinTokens>("JoinTokens", {{"toks"}});
   m.Function<&FindNestingEnd>("FindNestingEnd", {{"tok_list"}, {"pos"}});
   m.Function<&FindNonNestedTokenInList>("FindNonNestedTokenInList", {{"tok_list"}, {"tok"}, {"start"}});
-  m.Function<&NextMatchingTokTypeIndex>(
+  m.Exported<&NextMatchingTokTypeIndex, -2>(
       "NextMatchingTokTypeIndex",
       {{"tok_type_list"}, {"to_find"}, {"start_i", 0}, {"end_i", kToEnd}, {"non_nested", false}});
 
@@ -172,7 +192,6 @@ void RegisterValues(py::Module& m) {
 }  // namespace
 
 void RegisterExpressionText(py::Module& m) {
-  RegisterSearch(m);
   RegisterSplitting(m);
   RegisterTests(m);
   RegisterValues(m);

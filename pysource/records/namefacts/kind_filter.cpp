@@ -19,7 +19,7 @@ void CKindFilter::Init(py::Rest kinds) {
       PyTuple_SET_ITEM(prefixes.get(), i, py::MakeBytes({prefix, sizeof prefix}).release());
     }
   }
-  fValidKinds = prefixes;
+  fValidKinds = py::TupleOf<InfoBytes>(prefixes);
   fIncludesPlainEquiv = false;
   std::ranges::fill(_fValidSecondCharArray, false);
   for (Py_ssize_t i = 0; i < count; ++i) {
@@ -34,9 +34,9 @@ void CKindFilter::Init(py::Rest kinds) {
 py::Variable builtintypenames;
 
 void _CBuiltinTypeNames::Init() {
-  auto fill = [](py::Object& cls, py::Object& instance, const char* module, const char* name) {
-    cls = AsStr(Utf8Concat({module, EnsureScopeNameIndicies(py::MakeStr(name).get())}).get());
-    instance = GetInstanceNameForClass(cls.get());
+  auto fill = [](ScopeName& cls, ScopeName& instance, const char* module, const char* name) {
+    cls = ScopeName(StrConcat({module, EnsureScopeNameIndicies(name)}));
+    instance = GetInstanceNameForClass(cls);
   };
 #define TYPE(field, module, name) fill(k##field##Class, k##field##Instance, module, name);
   BUILTIN_TYPES(TYPE)

@@ -32,28 +32,15 @@ class WithoutWarnings {
   py::Object context_;
 };
 
-py::Object Text(PyObject* s) {  // as a str
-  py::Object text = AsStr(s);
-  py::Length(text.OrNone());  // a TypeError for None
-  return text;
-}
-
-py::Object From(const py::Object& text, Py_ssize_t start) {
-  return py::Object::Take(PyUnicode_Substring(text.get(), start, PY_SSIZE_T_MAX));
-}
-
-bool BeginsWithSign(const py::Object& text) {
-  Py_UCS4 first = PyUnicode_READ_CHAR(text.get(), 0);
-  return first == '-' || first == '+';
-}
+bool BeginsWithSign(std::string_view text) { return text.starts_with('-') || text.starts_with('+'); }
 
 }  // namespace
 
-py::Object ConstantValue(PyObject* source) {
+py::Object ConstantValue(std::string_view source) {
   static PyObject* const ast = py::Import("ast").release();
   static PyObject* const constant = py::GetAttr(ast, py::Name<"Constant">()).release();
   auto parse = [&] { return py::CallMethod(ast, py::Name<"parse">(), source, "<string>", "eval"); };
-  bool has_escapes = GetUtf8PtrAndSize(source).find('\\') != std::string_view::npos;
+  bool has_escapes = source.find('\\') != std::string_view::npos;
   py::Object tree = has_escapes ? (WithoutWarnings(), parse()) : parse();
   py::Object body = py::GetAttr(tree.get(), py::Name<"body">());
   int is_constant = PyObject_IsInstance(body.get(), constant);
@@ -61,46 +48,38 @@ py::Object ConstantValue(PyObject* source) {
   return is_constant ? py::GetAttr(body.get(), py::Name<"value">()) : py::Object();
 }
 
-py::Object ObjectForStringLiteral(PyObject* s) {
-  py::Object utf8 = AsUtf8(s);
-  if (utf8.IsNone()) return {};
-  std::string_view text = py::ViewBytes(utf8.get());
+String ObjectForStringLiteral(std::string_view text) {
   if (GetTokenTypeBuf(text.data(), 0, text.size()) != kTokenId_STRING) return {};
   char quote = text[0];
   if (text.size() > 3 && (quote == '"' || quote == '\'') && text.find(quote, 1) == text.size() - 1 &&
       text.find('\\') == text.npos)
-    return py::MakeStr(text.substr(1, text.size() - 2));
+    return String(text.substr(1, text.size() - 2));
   try {
-    py::Object value = ConstantValue(utf8.get());
-    return value && PyUnicode_Check(value.get()) ? value : py::Object();
+    py::Object value = ConstantValue(text);
+    return value && PyUnicode_Check(value.get()) ? String(value) : String();
   } catch (const py::Error& error) {
     if (!error.Is(PyExc_Exception)) throw;
     if (!py::gAssertions) return {};
     py::Handling handling(error);
-    py::Raise(PyExc_AssertionError, "Failed to convert string literal to object: b=%R", utf8.get());
+    py::Raise(PyExc_AssertionError, "Failed to convert string literal to object: b=%R", InfoBytes(text).get());
   }
 }
 
-py::Object ObjectForConstantLiteral(PyObject* s) {
+py::Object ObjectForConstantLiteral(std::string_view text) {
   auto refuse = [] { py::Raise(NotAConstant.get(), "not a constant"); };
-  py::Object text = Text(s);
-  Py_ssize_t length = PyUnicode_GET_LENGTH(text.get());
-  if (length == 0) refuse();
-  bool has_sign = length > 1 && BeginsWithSign(text), negative = has_sign && PyUnicode_READ_CHAR(text.get(), 0) == '-';
-  py::Object value = ConstantValue((has_sign ? From(text, 1) : text).get());
+  if (text.empty()) refuse();
+  bool has_sign = text.size() > 1 && BeginsWithSign(text), negative = has_sign && text[0] == '-';
+  py::Object value = ConstantValue(text.substr(has_sign));
   if (!value) refuse();
   if (!negative) return value;
   if (!PyLong_Check(value.get()) && !PyFloat_Check(value.get())) refuse();
   return py::Object::Take(PyNumber_Negative(value.get()));
 }
 
-bool IsFloat(PyObject* o) {
-  py::Object text = Text(o);
-  if (PyUnicode_GET_LENGTH(text.get()) == 0) return false;
-  if (BeginsWithSign(text)) {
-    text = From(text, 1);
-    if (PyUnicode_GET_LENGTH(text.get()) == 0 || Py_UNICODE_ISSPACE(PyUnicode_READ_CHAR(text.get(), 0))) return false;
-  }
+bool IsFloat(std::string_view s) {
+  bool has_sign = BeginsWithSign(s);
+  String text(s.substr(has_sign));
+  if (text.empty() || (has_sign && Py_UNICODE_ISSPACE(PyUnicode_READ_CHAR(text.get(), 0)))) return false;
   bool is_integer = true;
   for (Py_ssize_t i = 0; is_integer && i < PyUnicode_GET_LENGTH(text.get()); ++i)
     is_integer = Py_UNICODE_ISDIGIT(PyUnicode_READ_CHAR(text.get(), i));
@@ -122,9 +101,8 @@ py::Object IntIn(std::string_view text) {
   }
 }
 
-py::Object AsInt(PyObject* digits, PyObject* fail_value) {
-  py::Object utf8 = AsUtf8(digits);
-  py::Length(utf8.OrNone());
-  py::Object value = IntIn(py::ViewBytes(utf8.get()));
-  return value ? value : py::Object::Share(fail_value);
+std::optional<Py_ssize_t> AsInt(std::string_view text) {
+  if (text.size() == 1 && IsAsciiDigit(text[0])) return text[0] - '0';
+  py::Object value = IntIn(text);
+  return value ? std::optional(PyNumber_AsSsize_t(value.get(), nullptr)) : std::nullopt;
 }

@@ -13,14 +13,10 @@ static bool StandsForItself(unsigned char c) {
   return IsAsciiAlpha(c) || IsAsciiDigit(c) || c == '-' || c == '.' || c == '_' || c == '~' || c == '/';
 }
 
-py::Object EncodeUrl(PyObject* u) {
-  py::Object utf8 = AsUtf8(u);
-  if (!utf8) py::NoneHasNo("startswith");
-  std::string_view url = py::ViewBytes(utf8.get());
+std::string EncodeUrl(std::string_view url) {
   if (url.starts_with(kFileScheme) && url.find(':', kFileScheme.size()) == url.npos)
     url.remove_prefix(kFileScheme.size());
-  if (std::all_of(url.begin(), url.end(), StandsForItself))
-    return url.size() == py::ViewBytes(utf8.get()).size() ? utf8 : py::MakeBytes(url);
+  if (std::all_of(url.begin(), url.end(), StandsForItself)) return std::string(url);
   std::string encoded;
   for (unsigned char c : url) {
     if (StandsForItself(c)) encoded += c;
@@ -28,7 +24,7 @@ py::Object EncodeUrl(PyObject* u) {
     else if (c == ':') encoded += '!';
     else ((encoded += '%') += "0123456789abcdef"[c >> 4]) += "0123456789abcdef"[c & 15];
   }
-  return py::MakeBytes(encoded);
+  return encoded;
 }
 
 static int HexValue(std::string_view digits) {  // of two; -1 when they are none
@@ -41,7 +37,7 @@ static int HexValue(std::string_view digits) {  // of two; -1 when they are none
   return digits.size() == 2 ? value : -1;
 }
 
-static std::string DecodedUrl(std::string_view encoded) {
+std::string DecodeUrl(std::string_view encoded) {
   std::string url;
   for (size_t i = 0; i < encoded.size(); ++i) {
     char c = encoded[i];
@@ -57,15 +53,13 @@ static std::string DecodedUrl(std::string_view encoded) {
   return url.find(':') == url.npos ? std::string(kFileScheme) + url : url;
 }
 
-py::Object DecodeUrl(PyObject* encoded) { return py::MakeBytes(DecodedUrl(GetUtf8PtrAndSize(encoded))); }
-
-py::Object CreateFromUrl(std::string_view encoded_url) {
+Location CreateFromUrl(std::string_view encoded_url) {
   static py::Variable location;
   if (!location) location = py::Import("vexabase.location");
-  return py::CallMethod(location.get(), py::Name<"CreateFromUrl">(), py::MakeStr(DecodedUrl(encoded_url)));
+  return Location(py::CallMethod(location.get(), py::Name<"CreateFromUrl">(), DecodeUrl(encoded_url)));
 }
 
-static py::Object EncodedUrlOf(PyObject* loc) { return EncodeUrl(py::GetAttr(loc, py::Name<"fUrl">()).get()); }
+static std::string EncodedUrlOf(const Location& loc) { return EncodeUrl(loc.Url()); }
 
 // ---- taking prefix records off
 
@@ -88,69 +82,55 @@ std::string_view TakePrefixRecord(std::string_view& text) {
   return record;
 }
 
-py::Object PopLeadingPrefixes(py::Bytes ibytes) {
-  if (ibytes.IsNone()) py::Raise(PyExc_TypeError, "expected bytes, NoneType found");
-  std::string_view rest = py::ViewBytes(ibytes);
-  std::string_view record = TakePrefixRecord(rest);
-  if (record.empty()) return py::MakeTuple(py::Object(), py::Object::Share(ibytes));
-  py::Object records = py::MakeList();
-  for (; !record.empty(); record = TakePrefixRecord(rest)) py::Append(records.get(), py::MakeBytes(record).get());
-  return py::MakeTuple(records, py::MakeBytes(rest));
+PoppedPrefixes PopLeadingPrefixes(std::string_view ibytes) {
+  PoppedPrefixes popped{{}, ibytes};
+  for (std::string_view record; !(record = TakePrefixRecord(popped.rest)).empty();) popped.prefixes.push_back(record);
+  return popped;
 }
 
-py::Object FindExplicitLocationAndScope(PyObject* expr, Py_ssize_t start, Py_ssize_t end) {
-  py::Object utf8 = AsUtf8(expr, 0);
-  if (!utf8) py::Length(Py_None);
-  std::string_view text = py::ViewBytes(utf8.get());
-  start = AdjustPosArg(start, text.size()), end = AdjustPosArg(end, text.size());
-  std::string_view rest = text.substr(start, std::max<Py_ssize_t>(0, end - start));
-  std::string_view record = TakePrefixRecord(rest);
-  if (record.empty()) return py::MakeTuple(py::Object(), py::Object(), py::Object::Share(expr));
-  py::Object loc, scope_name;
-  for (; !record.empty(); record = TakePrefixRecord(rest)) {
-    if (record.starts_with(kSpecificUrlPrefix)) loc = CreateFromUrl(record.substr(kPrefixLen));
-    if (record.starts_with(kSpecificScopePrefix)) scope_name = py::MakeStr(record.substr(kPrefixLen));
+ExplicitPlace FindExplicitLocationAndScope(std::string_view expr) {
+  ExplicitPlace place{{}, {}, expr};
+  for (std::string_view record; !(record = TakePrefixRecord(place.rest)).empty();) {
+    if (record.starts_with(kSpecificUrlPrefix)) place.loc = CreateFromUrl(record.substr(kPrefixLen));
+    if (record.starts_with(kSpecificScopePrefix)) place.scope_name = ScopeName(record.substr(kPrefixLen));
   }
-  return py::MakeTuple(loc, scope_name, PyUnicode_Check(expr) ? py::MakeStr(rest) : py::MakeBytes(rest));
+  return place;
 }
 
 // ---- putting them in front
 
-py::Object PrefixWithLocationAndScope(py::Bytes info_bytes, PyObject* loc, PyObject* scope_name) {
-  if (info_bytes.IsNone()) py::NoneHasNo("startswith");
-  std::string_view info = py::ViewBytes(info_bytes);
-  switch (KindOf(info)) {  // these mean the same everywhere
+static std::string PlacePrefix(const Location& loc, TextPiece scope_name) {
+  std::string prefix;
+  if (loc) prefix.append(kSpecificUrlPrefix).append(EncodedUrlOf(loc)) += ' ';
+  if (!scope_name.IsNone()) prefix.append(kSpecificScopePrefix).append(scope_name) += ' ';
+  return prefix;
+}
+
+InfoBytes PrefixWithLocationAndScope(const InfoBytesArg& info_bytes, const Location& loc, TextPiece scope_name) {
+  switch (KindOf(info_bytes)) {  // these mean the same everywhere
     case kBuiltinClassKind:
     case kTypedLiteralKind:
     case kBuiltinModuleKind:
     case kTypingModuleKind:
-      return py::Object::Share(info_bytes);
+      return info_bytes;
   }
   // Only what stands in front counts: ":u" in the text behind it is an annotation or a slice.
-  std::string_view rest = info, own_scope;
+  std::string_view rest = info_bytes, own_scope;
   bool has_scope = false, has_loc = false;
   for (std::string_view record; !(record = TakePrefixRecord(rest)).empty();) {
     has_loc |= record.starts_with(kSpecificUrlPrefix);
     if (!has_scope && record.starts_with(kSpecificScopePrefix)) has_scope = true, own_scope = record.substr(kPrefixLen);
   }
-  py::Object scope_utf8 = AsUtf8(scope_name);
-  bool add_scope = scope_utf8 && !(has_scope && own_scope.starts_with(py::ViewBytes(scope_utf8.get())));
-  bool add_loc = loc != Py_None && !has_loc;
-  if (!add_scope && !add_loc) return py::Object::Share(info_bytes);
-  py::Object url = add_loc ? EncodedUrlOf(loc) : py::Object();
-  return Utf8Concat({add_loc ? std::string_view(kSpecificUrlPrefix) : "", url, add_loc ? " " : "",
-                     add_scope ? std::string_view(kSpecificScopePrefix) : "", add_scope ? scope_utf8 : py::Object(),
-                     add_scope ? " " : "", info});
+  std::string prefix = PlacePrefix(has_loc ? Location() : loc,
+                                   has_scope && own_scope.starts_with(scope_name) ? TextPiece() : scope_name);
+  return prefix.empty() ? InfoBytes(info_bytes) : Utf8Concat({prefix, info_bytes});
 }
 
-py::Object PrefixExprWithLocationAndScope(PyObject* expr, PyObject* loc, py::Str scope_name, bool wrap_in_parens) {
-  if (py::gAssertions) {
-    py::Object found = FindExplicitLocationAndScope(expr);
-    py::Assert(PyTuple_GET_ITEM(found.get(), 0) == Py_None && PyTuple_GET_ITEM(found.get(), 1) == Py_None);
+String PrefixExprWithLocationAndScope(std::string_view expr, const Location& loc, TextPiece scope_name,
+                                      bool wrap_in_parens) {
+  if (py::gAssertions && expr.starts_with(':')) {
+    ExplicitPlace own = FindExplicitLocationAndScope(expr);
+    py::Assert(!own.loc && !own.scope_name);
   }
-  if (loc == Py_None && scope_name.IsNone() && !wrap_in_parens) return py::Object::Share(expr);
-  py::Object text = PyUnicode_Check(expr) ? py::Object::Share(expr) : py::Object::Take(PyObject_Format(expr, nullptr));
-  if (!scope_name.IsNone()) text = StrConcat({kSpecificScopePrefix, scope_name.get(), " ", text});
-  if (loc != Py_None) text = StrConcat({kSpecificUrlPrefix, EncodedUrlOf(loc), " ", text});
-  return wrap_in_parens ? StrConcat({"(", text, ")"}) : text;
+  return StrConcat({wrap_in_parens ? "(" : "", PlacePrefix(loc, scope_name), expr, wrap_in_parens ? ")" : ""});
 }

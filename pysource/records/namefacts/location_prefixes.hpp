@@ -6,22 +6,29 @@
 
 #include <string_view>
 
-#include "binding/binding.hpp"
+#include "pysource/records/namefacts/text_pieces.hpp"
 
-py::Object EncodeUrl(PyObject* u);        // bytes without blanks, ":" and ";"; a leading "file:" goes when it can
-py::Object DecodeUrl(PyObject* encoded);  // bytes
+std::string EncodeUrl(std::string_view url);  // without blanks, ":" and ";"; a leading "file:" goes when it can
+std::string DecodeUrl(std::string_view encoded);
+Location CreateFromUrl(std::string_view encoded_url);
 
-// Puts the place in front of a record (bytes) or an expression (str). None for either leaves it out.
-py::Object PrefixWithLocationAndScope(py::Bytes info_bytes, PyObject* loc, PyObject* scope_name);
-py::Object PrefixExprWithLocationAndScope(PyObject* expr, PyObject* loc, py::Str scope_name,
-                                          bool wrap_in_parens = true);
+// Puts the place in front of a record or an expression. A location or scope name that is absent is left out.
+InfoBytes PrefixWithLocationAndScope(const InfoBytesArg& info_bytes, const Location& loc, TextPiece scope_name);
+String PrefixExprWithLocationAndScope(std::string_view expr, const Location& loc, TextPiece scope_name,
+                                      bool wrap_in_parens = true);
 
 // Takes the next leading prefix record off a text and gives it without the blank behind it; empty when there is none.
 // Besides location and scope that can be a condition, or the mark of the builtins or the typing module.
 std::string_view TakePrefixRecord(std::string_view& text);
-py::Object PopLeadingPrefixes(py::Bytes ibytes);  // tuple (list of prefix records or None, the rest)
+struct PoppedPrefixes {
+  TextPieces prefixes;
+  std::string_view rest;
+};
+PoppedPrefixes PopLeadingPrefixes(std::string_view ibytes);
 
-// Reads them: tuple (location or None, scope name or None, the rest).
-py::Object FindExplicitLocationAndScope(PyObject* expr, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);
-
-py::Object CreateFromUrl(std::string_view encoded_url);  // the location
+struct ExplicitPlace {  // what the prefix records say, where they do
+  Location loc;
+  ScopeName scope_name;
+  std::string_view rest;
+};
+ExplicitPlace FindExplicitLocationAndScope(std::string_view expr);

@@ -6,14 +6,15 @@ static void Start(py::Module& m) {
   m.Import("vexabase.", {"location", "langaids"});
 
   RegisterConstants(m);
-  RegisterExports(m);
   RegisterResolvedInfos(m);
   RegisterScopes(m);
   RegisterFullyScopedNames(m);
   RegisterRecords(m);
   RegisterScopeNames(m);
   RegisterLocationPrefixes(m);
+  RegisterSearch(m);
   RegisterExpressionText(m);
+  RegisterExports(m);
   MakeScopeSingletons(m);
   MakeRecordSingletons(m);
 

@@ -8,78 +8,69 @@ py::Variable scopenameops;
 
 static constexpr std::string_view kDefLineOpening = "<def-line-", kTypeAliasOpening = "<type-";
 
-static bool IsPseudo(py::Str scope_name, std::string_view opening) {
-  if (scope_name.IsNone()) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
-  std::string_view name = py::ViewStr(scope_name);
+static bool IsPseudo(std::string_view name, std::string_view opening) {
   if (name.find('<') == name.npos) return false;
   std::string_view leaf = LeafOfScopeName(name);
   return leaf.starts_with(opening) && FindNonNestedByte(leaf, '>', opening.size()) >= 0;
 }
 
 // The part "f|1|[int]" as "<def-line-f>|1|[int]", and back again.
-static py::Object MakePseudoLeaf(PyObject* leaf, std::string_view opening) {
+static ScopeName MakePseudoLeaf(std::string_view leaf, std::string_view opening) {
   ScopeNameSuffixes split = SplitSuffixes(leaf);
   py::Assert(PyUnicode_IsIdentifier(split.name.get()));
-  return AppendScopeSuffixes(StrConcat({opening, split.name, ">"}).get(), split.index.get(), split.subscripts.OrNone());
+  return AppendScopeSuffixes(std::string(opening).append(split.name.view()) + ">", split.index, split.subscripts);
 }
-static py::Object MakePlainLeaf(PyObject* leaf, std::string_view opening) {
-  ScopeNameSuffixes split = SplitSuffixes(leaf);
-  Py_ssize_t closing = PyUnicode_GET_LENGTH(split.name.get()) - 1;
-  py::Object plain = py::Object::Take(PyUnicode_Substring(split.name.get(), opening.size(), closing));
-  return AppendScopeSuffixes(plain.get(), split.index.get(), split.subscripts.OrNone());
-}
-
-bool _CScopeNameOps::IsTopLevelModule(PyObject* scope_name) const { return py::Length(scope_name) == 0; }
-
-bool _CScopeNameOps::HasIndicies(PyObject* scope_name) const {
-  if (py::Length(scope_name) == 0) return false;
-  return !py::Equal(RemoveAllScopeIndicies(scope_name).get(), scope_name);
+static ScopeName MakePlainLeaf(std::string_view scope_name, std::string_view opening) {
+  if (!IsPseudo(scope_name, opening)) return {};
+  ScopeNameSuffixes split = SplitSuffixes(LeafOfScopeName(scope_name));
+  String plain(py::Object::Take(PyUnicode_Substring(
+      split.name.get(), opening.size(), std::max<Py_ssize_t>(0, PyUnicode_GET_LENGTH(split.name.get()) - 1))));
+  return AppendScopeSuffixes(plain, split.index, split.subscripts);
 }
 
-Py_ssize_t _CScopeNameOps::_FindLastPartStart(py::Str maybe_scope, Py_ssize_t start, Py_ssize_t end) const {
-  return NonNestedFind(maybe_scope, kScopeNameSep.get(), start, end, true) + 1;
+bool _CScopeNameOps::HasIndicies(const ScopeNameArg& scope_name) const {
+  return RemoveAllScopeIndicies(scope_name).view() != scope_name.view();
 }
 
 bool _CScopeNameOps::IsPseudoName(py::Str maybe_scope, Py_ssize_t start, Py_ssize_t end) const {
   if (end <= start || start < 0) return false;
   if (maybe_scope.IsNone()) py::Raise(PyExc_TypeError, "'NoneType' object is not subscriptable");
   if (OrdAt(maybe_scope, end - 1) != '>') return false;
-  Py_ssize_t part = _FindLastPartStart(maybe_scope, start, end);
-  if (part >= end || OrdAt(maybe_scope, part) != '<') return false;
-  for (Py_ssize_t i = part + 1; i < end - 1; ++i)
-    if (Py_UCS4 c = OrdAt(maybe_scope, i); c != '-' && !IsIdentifierChar(c, false)) return false;
+  // Without a dot in the range, the part is taken to begin where the text does.
+  String range(AsStr(maybe_scope, start, end));
+  String part = FindLastScopeNameSep(range) < 0 ? String(AsStr(maybe_scope, 0, end)) : String(LeafOfScopeName(range));
+  if (!part.starts_with('<')) return false;
+  for (Py_ssize_t i = 1; i < PyUnicode_GET_LENGTH(part.get()) - 1; ++i)
+    if (Py_UCS4 c = PyUnicode_READ_CHAR(part.get(), i); c != '-' && !IsIdentifierChar(c, false)) return false;
   return true;
 }
 
-py::Object _CScopeNameOps::LeafTypeAliasPseudoName(PyObject* leaf_alias_name) const {
+ScopeName _CScopeNameOps::LeafTypeAliasPseudoName(std::string_view leaf_alias_name) const {
   return MakePseudoLeaf(leaf_alias_name, kTypeAliasOpening);
 }
-bool _CScopeNameOps::IsTypeAliasPseudoName(py::Str scope_name) const { return IsPseudo(scope_name, kTypeAliasOpening); }
-py::Object _CScopeNameOps::ExtractLeafTypeAliasName(py::Str scope_name) const {
-  if (!IsTypeAliasPseudoName(scope_name)) return {};
-  return MakePlainLeaf(LeafScopeName(scope_name).get(), kTypeAliasOpening);
+bool _CScopeNameOps::IsTypeAliasPseudoName(std::string_view scope_name) const {
+  return IsPseudo(scope_name, kTypeAliasOpening);
+}
+ScopeName _CScopeNameOps::ExtractLeafTypeAliasName(std::string_view scope_name) const {
+  return MakePlainLeaf(scope_name, kTypeAliasOpening);
 }
 
-py::Object _CScopeNameOps::LeafDefLinePseudoName(PyObject* leaf_alias_name) const {
+ScopeName _CScopeNameOps::LeafDefLinePseudoName(std::string_view leaf_alias_name) const {
   return MakePseudoLeaf(leaf_alias_name, kDefLineOpening);
 }
-bool _CScopeNameOps::IsDefLinePseudoName(py::Str scope_name) const { return IsPseudo(scope_name, kDefLineOpening); }
-py::Object _CScopeNameOps::ExtractLeafDefLineName(PyObject* scope_name) const {
-  py::Object leaf = LeafScopeName(scope_name);
-  return IsDefLinePseudoName(leaf.OrNone()) ? MakePlainLeaf(leaf.get(), kDefLineOpening) : py::Object();
+bool _CScopeNameOps::IsDefLinePseudoName(std::string_view scope_name) const {
+  return IsPseudo(scope_name, kDefLineOpening);
 }
-py::Object _CScopeNameOps::DefLineName(py::Str plain_name) const {
-  py::Assert(py::Length(plain_name) != 0);
-  return JoinTwoScopeNames(ParentScopeName(plain_name).OrNone(),
-                           LeafDefLinePseudoName(LeafScopeName(plain_name).get()).get());
+ScopeName _CScopeNameOps::ExtractLeafDefLineName(std::string_view scope_name) const {
+  return MakePlainLeaf(scope_name, kDefLineOpening);
 }
-py::Object _CScopeNameOps::ExtractPlainNameFromDefLineName(py::Str def_line_name) const {
-  py::Object leaf = ExtractLeafDefLineName(def_line_name);
-  return leaf ? JoinTwoScopeNames(ParentScopeName(def_line_name).OrNone(), leaf.get()) : leaf;
+ScopeName _CScopeNameOps::DefLineName(std::string_view plain_name) const {
+  py::Assert(!plain_name.empty());
+  return JoinTwoScopeNames(ParentScopeName(plain_name), LeafDefLinePseudoName(LeafOfScopeName(plain_name)));
 }
-
-py::Object _CScopeNameOps::RemoveLeafSubscripts(PyObject* scope_name) const {
-  return StripSubscriptsFromLeafScopeName(scope_name);
+ScopeName _CScopeNameOps::ExtractPlainNameFromDefLineName(std::string_view def_line_name) const {
+  ScopeName leaf = ExtractLeafDefLineName(def_line_name);
+  return leaf ? JoinTwoScopeNames(ParentScopeName(def_line_name), leaf) : leaf;
 }
 
 // ---- matching
@@ -91,9 +82,9 @@ static Py_ssize_t SkipIgnored(std::string_view name, Py_ssize_t pos, char openin
   return end < 0 ? -1 : end + 1;
 }
 
-bool _CScopeNameOps::NamesMatch(PyObject* name1, PyObject* name2, bool ignore_index, bool ignore_subscripts) const {
-  py::Length(name1), py::Length(name2);
-  std::string_view names[2] = {GetUtf8PtrAndSize(name1), GetUtf8PtrAndSize(name2)};
+bool _CScopeNameOps::NamesMatch(std::string_view name1, std::string_view name2, bool ignore_index,
+                                bool ignore_subscripts) const {
+  std::string_view names[2] = {name1, name2};
   Py_ssize_t at[2] = {0, 0};
   auto is_left = [&](int i) { return at[i] < Py_ssize_t(names[i].size()); };
   auto skip = [&](int i, char opening, char closing) {

@@ -75,19 +75,18 @@ Py_ssize_t _CPackedOps::GetLogicalIndex(SizedRecord ibytes, Py_ssize_t suffix_st
   return IntegerForUtf8Ptr(ibytes.data(), suffix_start + 3, size);
 }
 
-py::Object _CPackedOps::StripLogicalIndexSuffix(PyObject* ibytes) const {
-  std::string_view record = py::Convert<SizedRecord>::From(ibytes, "ibytes");
-  Py_ssize_t start = FindLogicalIndexSuffixStart(record);
-  return start < 0 ? py::Object::Share(ibytes) : py::MakeBytes(record.substr(0, start));
+InfoBytes _CPackedOps::StripLogicalIndexSuffix(const InfoBytesArg& ibytes) const {
+  Py_ssize_t start = FindLogicalIndexSuffixStart(ibytes);
+  return start < 0 ? InfoBytes(ibytes) : InfoBytes(ibytes.view().substr(0, start));
 }
 
-py::Object _CPackedOps::AppendLogicalIndexBytesSuffix(Record ibytes, Record logical_i_bytes) const {
+InfoBytes _CPackedOps::AppendLogicalIndexBytesSuffix(Record ibytes, Record logical_i_bytes) const {
   return Utf8Concat({ibytes, " ", kLogicalIndexPrefix, logical_i_bytes});
 }
 
 // ---- assignments and expressions
 
-py::Object _CPackedOps::PackSet(Py_ssize_t logical_index) const {
+InfoBytes _CPackedOps::PackSet(Py_ssize_t logical_index) const {
   return Utf8Concat({kSetPrefix, Decimal(logical_index)});
 }
 
@@ -97,7 +96,7 @@ Py_ssize_t _CPackedOps::UnpackSet(Record ibytes) const {
   return IntegerForUtf8Ptr(index.data(), 0, index.size());
 }
 
-py::Object _CPackedOps::PackWithinExpr(Py_ssize_t tok_i) const {
+InfoBytes _CPackedOps::PackWithinExpr(Py_ssize_t tok_i) const {
   return Utf8Concat({kWithinExprPrefix, Decimal(tok_i)});
 }
 
@@ -112,11 +111,11 @@ Py_ssize_t _CPackedOps::UnpackWithinExpr(Record packed) const {
   }
 }
 
-py::Object _CPackedOps::PackExpression(StrArgument expr) const { return Utf8Concat({kExpressionEquivPrefix, expr}); }
+InfoBytes _CPackedOps::PackExpression(StrArgument expr) const { return Utf8Concat({kExpressionEquivPrefix, expr}); }
 
 TextPiece _CPackedOps::UnpackExpression(SizedRecord packed) const { return Slice(packed, kPrefixLen, packed.size()); }
 
-py::Object _CPackedOps::PackAugAssignment(TextArgument op, TextArgument rhs) const {
+InfoBytes _CPackedOps::PackAugAssignment(TextArgument op, TextArgument rhs) const {
   return Utf8Concat({kAugAssignPrefix, op, " ", rhs});
 }
 
@@ -129,15 +128,13 @@ TwoPieces _CPackedOps::UnpackAugAssignment(Record ibytes, Py_ssize_t start, Py_s
   return CutAtBlank(record, record.find(' '));
 }
 
-py::Object _CPackedOps::PackPlainEquiv(PyObject* expr_text) const { return AsUtf8(expr_text); }
-
 TextPiece _CPackedOps::UnpackPlainEquiv(Record ibytes) const {
   if (!Is(ibytes, kPlainEquivKind)) return "";
   if (ibytes.empty()) py::Raise(PyExc_IndexError, "string index out of range");
   return Slice(ibytes, ibytes[0] == ':' ? kPrefixLen : 0, FindNonSuffixEnd(ibytes));
 }
 
-py::Object _CPackedOps::PackSetTrailers(TextArgument trailers_text, TextArgument expr_text) const {
+InfoBytes _CPackedOps::PackSetTrailers(TextArgument trailers_text, TextArgument expr_text) const {
   return Utf8Concat({kSetTrailersPrefix, trailers_text, " ", expr_text});
 }
 
@@ -150,7 +147,7 @@ TwoPieces _CPackedOps::UnpackSetTrailers(Record ibytes) const {
   return CutAtBlank(text, blank);
 }
 
-py::Object _CPackedOps::PackDiscardCallResultStatement(TextArgument stmt_text) const {
+InfoBytes _CPackedOps::PackDiscardCallResultStatement(TextArgument stmt_text) const {
   return Utf8Concat({kDiscardCallResultStatementPrefix, stmt_text});
 }
 
@@ -158,7 +155,7 @@ TextPiece _CPackedOps::UnpackDiscardCallResultStatement(Record ibytes) const {
   return Is(ibytes, kDiscardCallResultStatementKind) ? Payload(ibytes) : "";
 }
 
-py::Object _CPackedOps::PackCalled(TextArgument trailer, TextArgument args_text) const {
+InfoBytes _CPackedOps::PackCalled(TextArgument trailer, TextArgument args_text) const {
   return Utf8Concat({kCalledPrefix, trailer, args_text});
 }
 
@@ -173,7 +170,7 @@ TwoPieces _CPackedOps::UnpackCalled(Record ibytes) const {
 
 // ---- imports
 
-py::Object _CPackedOps::PackFromImport(RequiredText from_name, RequiredText import_name) const {
+InfoBytes _CPackedOps::PackFromImport(RequiredText from_name, RequiredText import_name) const {
   return Utf8Concat({kFromImportPrefix, from_name, " ", import_name});
 }
 
@@ -184,13 +181,12 @@ TwoPieces _CPackedOps::UnpackFromImport(Record ibytes) const {
   return {Slice(ibytes, kPrefixLen, blank), Slice(ibytes, blank + 1, FindNonSuffixEnd(ibytes))};
 }
 
-py::Object _CPackedOps::UnpackFullImportName(Record ibytes) const {
+String _CPackedOps::UnpackFullImportName(Record ibytes) const {
   if (KindOf(ibytes) == kImportKind) return TextPiece(Payload(ibytes)).ToStr();
   if (KindOf(ibytes) != kFromImportKind) return {};
   auto [from_name, import_name] = UnpackFromImport(ibytes);
   if (from_name.IsNone()) return {};
-  bool only_dots = from_name.find_first_not_of('.') == from_name.npos;
-  return AsStr(Utf8Concat({from_name, only_dots ? "" : ".", import_name}).get());
+  return StrConcat({from_name, AllDots(from_name) ? "" : ".", import_name});
 }
 
 bool _CPackedOps::ImportBindsName(Record ibytes, StrArgument name) const {
@@ -202,14 +198,14 @@ bool _CPackedOps::ImportBindsName(Record ibytes, StrArgument name) const {
 
 // ---- type hints, literals, arguments and conditions
 
-py::Object _CPackedOps::PackTypeHint(TextArgument hint) const { return Utf8Concat({kTypeHintPrefix, hint}); }
+InfoBytes _CPackedOps::PackTypeHint(TextArgument hint) const { return Utf8Concat({kTypeHintPrefix, hint}); }
 
 TextPiece _CPackedOps::UnpackTypeHint(Record ibytes) const {
   if (KindOf(ibytes) != kTypeHintKind) RefuseRecord("Not a type hint: ibytes=", ibytes);
   return Payload(ibytes);
 }
 
-py::Object _CPackedOps::PackInferredTypeHint(TextArgument hint) const {
+InfoBytes _CPackedOps::PackInferredTypeHint(TextArgument hint) const {
   return Utf8Concat({kInferredTypeHintPrefix, hint});
 }
 
@@ -218,10 +214,10 @@ TextPiece _CPackedOps::UnpackInferredTypeHint(Record ibytes) const {
   return Payload(ibytes);
 }
 
-py::Object BuildLiteralInfo(PyObject* type_name, TextArgument literal) {
-  py::Object name = IsInstanceScope(type_name) ? py::Object::Share(type_name) : GetInstanceNameForClass(type_name);
-  name = EnsureScopeNameIndicies(name.get());
-  py::Assert(IsInstanceScope(name.get()));
+InfoBytes BuildLiteralInfo(std::string_view type_name, TextArgument literal) {
+  ScopeName name =
+      EnsureScopeNameIndicies(IsInstanceScope(type_name) ? ScopeName(type_name) : GetInstanceNameForClass(type_name));
+  py::Assert(IsInstanceScope(name));
   return Utf8Concat({kTypedLiteralPrefix, name, literal.text.empty() ? "" : " ", literal});
 }
 
@@ -235,15 +231,15 @@ TwoPieces _CPackedOps::UnpackTypedLiteral(Record ibytes, Py_ssize_t end) const {
   return pieces;
 }
 
-py::Object BuildArgInfo(Py_ssize_t arg_i, TextArgument callable_name) {
+InfoBytes BuildArgInfo(Py_ssize_t arg_i, TextArgument callable_name) {
   return Utf8Concat({kArgPrefix, Decimal(arg_i), callable_name.IsNone() ? "" : " ", callable_name});
 }
 
-py::Object BuildConditionalInfo(RequiredText cond, Record info) {
+InfoBytes BuildConditionalInfo(RequiredText cond, Record info) {
   return Utf8Concat({kConditionalPrefix, "(", cond, ") ", info});
 }
 
-py::Object BuildDecoratorInfo(Py_ssize_t index, RequiredText code) {
+InfoBytes BuildDecoratorInfo(Py_ssize_t index, RequiredText code) {
   return Utf8Concat({kDecoratorPrefix, Decimal(index), " ", code});
 }
 
@@ -260,51 +256,50 @@ std::string Replace(std::string_view text, std::string_view old, std::string_vie
 }
 }  // namespace
 
-py::Object EncodeStringLiteral(PyObject* s) {
-  py::Object utf8 = AsUtf8(s);
-  if (utf8.IsNone()) py::NoneHasNo("replace");
-  std::string_view text = py::ViewBytes(utf8.get());
-  if (text.find_first_of(":;") == text.npos) return utf8;
-  std::string escaped(text);
+InfoBytes EncodeStringLiteral(const InfoBytesArg& s) {
+  if (s.view().find_first_of(":;") == std::string_view::npos) return s;
+  std::string escaped(s.view());
   for (auto [plain, escape] : kEscapes) escaped = Replace(escaped, plain, escape);
-  return py::MakeBytes(escaped);
+  return InfoBytes(escaped);
 }
 
-py::Object DecodeStringLiteral(PyObject* s) {
-  py::Object utf8 = AsUtf8(s);
-  if (utf8.IsNone()) py::NoneHasNo("replace");
-  std::string_view text = py::ViewBytes(utf8.get());
-  if (text.find(R"(\x3)") == text.npos) return py::Object::Share(s);
-  std::string plain_text(text);
-  for (auto [plain, escape] : kEscapes) plain_text = Replace(plain_text, escape, plain);
-  return PyBytes_Check(s) ? py::MakeBytes(plain_text) : py::MakeStr(plain_text);
+std::string DecodeStringLiteral(std::string_view s) {
+  std::string text(s);
+  if (s.find(R"(\x3)") != s.npos)
+    for (auto [plain, escape] : kEscapes) text = Replace(text, escape, plain);
+  return text;
 }
 
 // ---- lists of records
 
-py::Object JoinInfoBytes(PyObject* ibytes1, PyObject* ibytes2) {
-  auto is_empty = [](PyObject* o) { return py::Convert<SizedRecord>::From(o, "ibytes").empty(); };
-  if (is_empty(ibytes1)) return py::Object::Share(ibytes2);
-  if (is_empty(ibytes2)) return py::Object::Share(ibytes1);
-  return JoinSortedInfoBytes(ibytes1, ibytes2);
+InfoBytes JoinInfoBytes(const InfoBytes& ibytes1, const InfoBytes& ibytes2) {
+  if (ibytes1.empty()) return ibytes2 ? ibytes2 : ibytes1;
+  if (ibytes2.empty()) return ibytes1;
+  return InfoBytes(JoinSortedInfoBytes(ibytes1.get(), ibytes2.get()));
 }
 
-bool InfoContains(PyObject* ibytes, PyObject* kinds) {
-  auto contains = [&](PyObject* kind) {
-    if (PyBytes_CheckExact(ibytes) && PyBytes_Check(kind)) [[likely]]
-      return py::ViewBytes(ibytes).find(py::ViewBytes(kind)) != std::string_view::npos;
-    int found = PySequence_Contains(ibytes, kind);
-    py::Check(found);
-    return found > 0;
-  };
-  if (PyBytes_Check(kinds)) return contains(kinds);
-  for (const py::Object& kind : py::Each(kinds))
-    if (contains(kind.get())) return true;
-  return false;
+bool InfoDefinesScope(std::string_view ibytes) {
+  return InfoContains(ibytes, kClassPrefix) || InfoContains(ibytes, kFunctionPrefix) ||
+         InfoContains(ibytes, kMethodPrefix) || InfoContains(ibytes, kUnboundMethodPrefix);
 }
 
-bool InfoDefinesScope(PyObject* ibytes) {
-  for (const SharedText* prefix : {&kClassPrefix, &kFunctionPrefix, &kMethodPrefix, &kUnboundMethodPrefix})
-    if (InfoContains(ibytes, prefix->get())) return true;
-  return false;
+// ---- small records
+
+std::optional<Py_ssize_t> GetLogicalIndexFromInfoBytes(std::string_view ibytes) {
+  char kind = KindOf(ibytes);
+  if (kind != kSetKind && kind != kGetKind && kind != kSetTypeHintKind) return {};
+  return AsInt(AfterPrefix(ibytes));
+}
+
+UnpackedArg UnpackArgInfo(std::string_view ibytes) {
+  py::Assert(IsIndexedArgName(ibytes));
+  std::string_view arg = AfterPrefix(ibytes);
+  size_t blank = arg.find(' ');
+  return {AsInt(arg.substr(0, blank)), blank == arg.npos ? TextPiece() : arg.substr(blank + 1)};
+}
+
+InfoBytes BuildTypingExprForInferredTypeHint(Record name) { return Utf8Concat({kTypingModuleSymbolDot, name}); }
+
+TextPiece UnpackTypingExprFromInferredTypeHint(Record info) {
+  return info.starts_with(kTypingModuleSymbolDot) ? info.substr(kTypingModuleSymbolDot.size()) : TextPiece();
 }

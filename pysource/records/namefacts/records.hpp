@@ -8,20 +8,24 @@
 // brackets and string literals. Records are bytes objects where they are kept; they are read in place, as views.
 #pragma once
 
+#include <optional>
+#include <span>
+
 #include "pysource/records/namefacts/record_kinds.hpp"
-#include "pysource/text/textkit/textkit.hpp"
+#include "pysource/records/namefacts/text_pieces.hpp"
+#include "pysource/text/compiledkit/compiledkit.hpp"
 
 // ---- arguments and results that native code and Python share
 
 // A record to be read. Python must give a bytes object.
 struct Record : std::string_view {
-  Record(std::string_view text) : std::string_view(text) {}
-  Record(const char* text) : std::string_view(text) {}
+  Record(const std::convertible_to<std::string_view> auto& text) : std::string_view(text) {}
   explicit Record(PyObject* bytes) : std::string_view(py::ViewBytes(bytes)) {}
 };
 // The same, for operations that begin with the record's length: they say so when they are given None.
 struct SizedRecord : Record {
   using Record::Record;
+  SizedRecord(Record record) : Record(record) {}
 };
 
 // Text to be written: a str or bytes object from Python, any UTF-8 from native code. None is no text, which some
@@ -39,19 +43,7 @@ struct RequiredText : TextArgument {
 
 // Text for which Python must give a str.
 struct StrArgument : std::string_view {
-  StrArgument(std::string_view text) : std::string_view(text) {}
-  StrArgument(const char* text) : std::string_view(text) {}
-};
-
-// A piece of a record: UTF-8 in place, a str for Python. No text is None.
-struct TextPiece : std::string_view {
-  TextPiece(std::string_view text = {}) : std::string_view(text) {}
-  TextPiece(const char* text) : std::string_view(text) {}
-  bool IsNone() const { return !data(); }
-  py::Object ToStr() const { return IsNone() ? py::Object() : py::MakeStr(*this); }
-};
-struct TwoPieces {
-  TextPiece first, second;
+  StrArgument(const std::convertible_to<std::string_view> auto& text) : std::string_view(text) {}
 };
 
 // ValueError: what is wrong, and the record.
@@ -73,49 +65,46 @@ inline bool IsDefOrClassKind(char kind) { return IsDefKind(kind) || kind == kCla
 // One declared type parameter: class C[*Ts: bound = default].
 class CUnpackedDeclTypeParam final : public py::Instance {
  public:
-  py::Own<py::Str> name;
-  py::Own<py::Str> prefix;  // "*" or "**"
-  py::Own<py::Str> expr;    // the bound or the constraints
-  py::Own<py::Str> default_value;
+  String name;
+  String prefix;  // "*" or "**"
+  String expr;    // the bound or the constraints
+  String default_value;
 
   CUnpackedDeclTypeParam() = default;
-  CUnpackedDeclTypeParam(py::Object name, py::Object prefix, py::Object expr, py::Object default_value)
+  CUnpackedDeclTypeParam(String name, String prefix, String expr, String default_value)
       : name(std::move(name)),
         prefix(std::move(prefix)),
         expr(std::move(expr)),
         default_value(std::move(default_value)) {}
-  void Init(PyObject* name, PyObject* prefix, PyObject* expr, PyObject* default_value);
-  py::Object Repr() const;
 };
+using DeclTypeParams = py::ListOf<py::Ref<CUnpackedDeclTypeParam>>;  // an empty handle where none are declared
 
 class CDefInfo : public py::Instance {
  public:
-  py::Object prefix;
-  py::Own<py::Str> scope_name;
-  py::Object signature;              // with the type parameters and the return hint
-  py::Object decorators;             // list of names; an empty tuple when there are none
-  py::Own<py::Tuple> arg_info_list;  // of CArgTextInfo. This and the next two are there when they were asked for
-  py::Object return_hint;
-  py::Own<py::List> decl_type_params;  // of CUnpackedDeclTypeParam
+  py::Object prefix;  // see kind()
+  ScopeName scope_name;
+  Unchecked<String> signature;                       // with the type parameters and the return hint
+  py::Object decorators;                             // see Decorators()
+  py::TupleOf<py::Ref<CArgTextInfo>> arg_info_list;  // this and the next two are there when they were asked for
+  Unchecked<String> return_hint;
+  DeclTypeParams decl_type_params;
 
   PY_COLLECTED(py::Instance, decorators, arg_info_list, decl_type_params)
 
-  void Init(PyObject* prefix, PyObject* scope_name, PyObject* signature, PyObject* decorators, PyObject* arg_info_list,
-            PyObject* return_hint, PyObject* decl_type_params);
-  bool AreArgsParsed() const { return !arg_info_list.IsNone(); }
-  py::Object Repr() const;
+  char kind() const { return KindOf(py::As<InfoBytes>(prefix)); }
+  std::vector<String> Decorators() const { return py::As<std::vector<String>>(decorators); }  // nearest first
+  bool AreArgsParsed() const { return bool(arg_info_list); }
 };
 
 class CUnpackedClassInfo : public py::Instance {
  public:
-  py::Own<py::Str> scope_name;
-  py::Own<py::List> decl_type_params;  // of CUnpackedDeclTypeParam, or None
-  py::Own<py::List> decorators;        // names, or None
-  py::Own<py::Str> bases_text;         // "(A, B)"; empty when the record has no parentheses
+  ScopeName scope_name;
+  DeclTypeParams decl_type_params;
+  py::ListOf<String> decorators;  // an empty handle when there are none
+  String bases_text;              // "(A, B)"; "" when the record has no parentheses
 
   PY_COLLECTED(py::Instance, decl_type_params, decorators)
 
-  void Init(PyObject* scope_name, PyObject* decl_type_params, PyObject* bases_text, PyObject* decorators);
   bool operator==(const CUnpackedClassInfo& other) const;
 };
 
@@ -126,13 +115,27 @@ struct DefRecord {
   std::string_view decorators;  // "@a @b"
 };
 DefRecord SplitDefRecord(std::string_view record);
+struct ClassRecord {
+  std::string_view scope_name;
+  std::string_view bases;       // with parentheses and type parameters; empty when there are no parentheses
+  std::string_view decorators;  // "@a @b"
+};
+ClassRecord SplitClassRecord(std::string_view record);
+TextPieces SplitDecorators(std::string_view decorators);  // "a" and "b"
 
-py::Ref<CDefInfo> UnpackDefInfoStr(PyObject* info, bool parse_args = false, bool from_typeshed_pyi = false,
+py::Ref<CDefInfo> UnpackDefInfoStr(std::string_view record, bool parse_args = false, bool from_typeshed_pyi = false,
                                    bool is_builtins = false);
-py::Object BuildDefInfoStr(PyObject* prefix, PyObject* scope_name, PyObject* decl_type_params, PyObject* decl_args,
-                           PyObject* return_hint, PyObject* decorator_names);
-py::Object _TextArgInfoListForSignature(SizedRecord signature, bool from_pyi_file, bool all_pos_only_args = false);
-py::Object _TypeHintStrFromDefBytes(SizedRecord b, Py_ssize_t start_pos, Py_ssize_t end_pos);  // str, or None
+InfoBytes BuildDefInfoStr(std::string_view prefix, std::string_view scope_name, TextPiece decl_type_params,
+                          std::string_view decl_args, TextPiece return_hint,
+                          std::span<const std::string_view> decorator_names = {});
+ArgTextInfos _TextArgInfoListForSignature(SizedRecord signature, bool from_pyi_file, bool all_pos_only_args = false);
+String _TypeHintStrFromDefBytes(std::string_view text);  // without quotes around the whole; empty when it is no hint
+
+struct UnpackedTypeAlias {
+  TextPiece name;
+  DeclTypeParams params;
+  std::string_view definition;
+};
 
 // ---- packing and unpacking each kind. There is one instance, packedops.
 //
@@ -143,79 +146,93 @@ class _CPackedOps final : public py::Instance {
   char Kind(Record ibytes, Py_ssize_t start = 0) const;
 
   bool ImportBindsName(Record ibytes, StrArgument name) const;  // "import name" and "from m import name" do
-  py::Object PackClassInfo(PyObject* scope_name, PyObject* decl_type_params, PyObject* base_text,
-                           PyObject* decorators = Py_None) const;
+  InfoBytes PackClassInfo(std::string_view scope_name, TextPiece decl_type_params, TextPiece base_text,
+                          std::span<const std::string_view> decorators = {}) const;
   py::Ref<CUnpackedClassInfo> UnpackClassInfo(Record ibytes) const;  // of a record without suffix
   // These read def and class records, single or in a list, by the " @" alone.
   bool HasDecorator(SizedRecord ibytes) const;
   bool HasDecoratorNamed(SizedRecord ibytes, StrArgument name) const;
-  py::Object DecoratorNames(SizedRecord ibytes) const;
+  TextPieces DecoratorNames(SizedRecord ibytes) const;
   Py_ssize_t _DecoratorNameEnd(SizedRecord ibytes, Py_ssize_t start) const;
 
   // (instance scope name of the type, text of the literal). An end beyond the record stands for the suffix.
   TwoPieces UnpackTypedLiteral(Record ibytes, Py_ssize_t end = PY_SSIZE_T_MAX) const;
 
-  py::Object PackTypeParameter(TextArgument prefix, TextArgument expr, TextArgument default_value) const;
+  InfoBytes PackTypeParameter(TextArgument prefix, TextArgument expr, TextArgument default_value) const;
   py::Ref<CUnpackedDeclTypeParam> UnpackTypeParameter(Record packed) const;
-  py::Object _UnpackDeclTypeParams(PyObject* param_subscripts) const;  // "[T: int, *Ts]"
-  py::Object _PackDeclTypeParams(PyObject* param_decl_defn_list) const;
-  py::Object PackTypeAlias(TextArgument name, PyObject* param_defn_subscripts, TextArgument definition) const;
-  // (name, list of type parameters or None, definition)
-  py::Object UnpackTypeAlias(Record packed, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX) const;
+  DeclTypeParams _UnpackDeclTypeParams(const StringArg& param_subscripts) const;  // "[T: int, *Ts]"
+  InfoBytes _PackDeclTypeParams(const DeclTypeParams& param_decl_defn_list) const;
+  InfoBytes PackTypeAlias(TextArgument name, std::string_view param_defn_subscripts, TextArgument definition) const;
+  UnpackedTypeAlias UnpackTypeAlias(Record packed, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX) const;
 
-  py::Object PackWithinExpr(Py_ssize_t tok_i) const;
+  InfoBytes PackWithinExpr(Py_ssize_t tok_i) const;
   Py_ssize_t UnpackWithinExpr(Record packed) const;
-  py::Object PackExpression(StrArgument expr) const;
-  TextPiece UnpackExpression(SizedRecord packed) const;                   // suffix included
-  py::Object PackAugAssignment(TextArgument op, TextArgument rhs) const;  // op without its "="
+  InfoBytes PackExpression(StrArgument expr) const;
+  TextPiece UnpackExpression(SizedRecord packed) const;                  // suffix included
+  InfoBytes PackAugAssignment(TextArgument op, TextArgument rhs) const;  // op without its "="
   TwoPieces UnpackAugAssignment(Record ibytes, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX) const;
-  py::Object PackCalled(TextArgument trailer, TextArgument args_text) const;  // args_text with its parentheses
+  InfoBytes PackCalled(TextArgument trailer, TextArgument args_text) const;  // args_text with its parentheses
   TwoPieces UnpackCalled(Record ibytes) const;
-  py::Object PackDiscardCallResultStatement(TextArgument stmt_text) const;
+  InfoBytes PackDiscardCallResultStatement(TextArgument stmt_text) const;
   TextPiece UnpackDiscardCallResultStatement(Record ibytes) const;
-  py::Object PackPlainEquiv(PyObject* expr_text) const;
+  InfoBytes PackPlainEquiv(const InfoBytesArg& expr_text) const { return expr_text; }
   TextPiece UnpackPlainEquiv(Record ibytes) const;
-  py::Object PackSetTrailers(TextArgument trailers_text, TextArgument expr_text) const;
+  InfoBytes PackSetTrailers(TextArgument trailers_text, TextArgument expr_text) const;
   TwoPieces UnpackSetTrailers(Record ibytes) const;
 
-  py::Object PackFromImport(RequiredText from_name, RequiredText import_name) const;
+  InfoBytes PackFromImport(RequiredText from_name, RequiredText import_name) const;
   TwoPieces UnpackFromImport(Record ibytes) const;
-  py::Object UnpackFullImportName(Record ibytes) const;  // "a.b" for "from a import b"; None for other records
+  String UnpackFullImportName(Record ibytes) const;  // "a.b" for "from a import b"; None for other records
 
-  py::Object PackSet(Py_ssize_t logical_index) const;
+  InfoBytes PackSet(Py_ssize_t logical_index) const;
   Py_ssize_t UnpackSet(Record ibytes) const;
 
   // The suffix with the logical line: " :L12".
   Py_ssize_t FindNonSuffixEnd(SizedRecord ibytes) const;             // the record's length when it has none
   Py_ssize_t FindLogicalIndexSuffixStart(SizedRecord ibytes) const;  // -1 when it has none
   Py_ssize_t GetLogicalIndex(SizedRecord ibytes, Py_ssize_t suffix_start = -2) const;
-  py::Object StripLogicalIndexSuffix(PyObject* ibytes) const;
-  py::Object AppendLogicalIndexBytesSuffix(Record ibytes, Record logical_i_bytes) const;
+  InfoBytes StripLogicalIndexSuffix(const InfoBytesArg& ibytes) const;
+  InfoBytes AppendLogicalIndexBytesSuffix(Record ibytes, Record logical_i_bytes) const;
 
-  py::Object PackTypeHint(TextArgument hint) const;
+  InfoBytes PackTypeHint(TextArgument hint) const;
   TextPiece UnpackTypeHint(Record ibytes) const;
-  py::Object PackInferredTypeHint(TextArgument hint) const;
+  InfoBytes PackInferredTypeHint(TextArgument hint) const;
   TextPiece UnpackInferredTypeHint(Record ibytes) const;
 };
 extern py::Variable packedops;
 inline const _CPackedOps& PackedOps() { return *py::Native<_CPackedOps>(packedops.get()); }
 
-py::Object BuildLiteralInfo(PyObject* type_name, TextArgument literal);  // type_name: the class or its instances
-py::Object BuildArgInfo(Py_ssize_t arg_i, TextArgument callable_name);
-py::Object BuildDecoratorInfo(Py_ssize_t index, RequiredText code);
-py::Object BuildConditionalInfo(RequiredText cond, Record info);
+InfoBytes BuildLiteralInfo(std::string_view type_name, TextArgument literal);  // type_name: the class or its instances
+InfoBytes BuildArgInfo(Py_ssize_t arg_i, TextArgument callable_name);
+InfoBytes BuildDecoratorInfo(Py_ssize_t index, RequiredText code);
+InfoBytes BuildConditionalInfo(RequiredText cond, Record info);
 
 // ":" and ";" of a string literal as escapes, so that it can stand in a record.
-py::Object EncodeStringLiteral(PyObject* s);
-py::Object DecodeStringLiteral(PyObject* s);  // bytes for bytes, str for str
+InfoBytes EncodeStringLiteral(const InfoBytesArg& s);
+std::string DecodeStringLiteral(std::string_view s);
 
 // ---- lists of records
 
 // Merges sorted lists. When one is empty the other comes back itself.
-py::Object JoinInfoBytes(PyObject* ibytes1, PyObject* ibytes2);
-bool InfoContains(PyObject* ibytes, PyObject* kinds);  // a prefix, or any of several
-bool InfoDefinesScope(PyObject* ibytes);
-py::Object ScopeNameDefinedByInfo(Record ibytes);  // of a single def or class record; None for others
+InfoBytes JoinInfoBytes(const InfoBytes& ibytes1, const InfoBytes& ibytes2);
+// Whether the prefix stands anywhere in the text: a quick test that may be true for a text in a record.
+inline bool InfoContains(std::string_view ibytes, std::string_view prefix) {
+  return ibytes.find(prefix) != ibytes.npos;
+}
+bool InfoDefinesScope(std::string_view ibytes);
+TextPiece ScopeNameDefinedByInfo(Record ibytes);  // of a single def or class record
+
+// ---- small records
+
+std::optional<Py_ssize_t> GetLogicalIndexFromInfoBytes(
+    std::string_view ibytes);  // of one that assigns, reads or annotates
+struct UnpackedArg {
+  std::optional<Py_ssize_t> index;
+  TextPiece callable_name;
+};
+UnpackedArg UnpackArgInfo(std::string_view ibytes);
+InfoBytes BuildTypingExprForInferredTypeHint(Record name);  // "().name"
+TextPiece UnpackTypingExprFromInferredTypeHint(Record info);
 
 namespace py {
 template <std::derived_from<Record> T>
@@ -246,13 +263,5 @@ struct Convert<StrArgument> {
     if (!PyUnicode_CheckExact(o)) RaiseType(name, &PyUnicode_Type, o);
     return ViewStr(o);
   }
-};
-template <>
-struct Convert<TextPiece> {
-  static PyObject* To(TextPiece piece) { return Convert<Object>::To(piece.ToStr()); }
-};
-template <>
-struct Convert<TwoPieces> {
-  static PyObject* To(TwoPieces pieces) { return MakeTuple(pieces.first.ToStr(), pieces.second.ToStr()).release(); }
 };
 }  // namespace py

@@ -5,60 +5,75 @@
 #include "pysource/records/namefacts/constants.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/namefacts/fully_scoped_name.hpp"
+#include "pysource/records/namefacts/location_prefixes.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 
 // ---- making and comparing answers
 
-py::Object CSingleResolvedInfo::Checked(PyObject* ibytes, CScope* scope) {
-  py::Assert(PyBytes_CheckExact(ibytes));
-  std::string_view record = py::Convert<Record>::From(ibytes, nullptr);
-  if (!scope) py::NoneHasNo(py::gAssertions ? "name" : "loc");
-  py::Assert(!scope->loc.IsNone());
-  py::Assert(PackedOps().FindLogicalIndexSuffixStart(record) < 0);
-  return py::Object::Share(ibytes);
+CSingleResolvedInfo::CSingleResolvedInfo(InfoBytes ibytes, py::Ref<CScope> scope, InfoBytes conditional,
+                                         Py_ssize_t logical_i)
+    : ibytes(std::move(ibytes)), scope(std::move(scope)), conditional(std::move(conditional)), logical_i(logical_i) {
+  py::Assert(bool(this->ibytes));
+  std::string_view record = py::As<Record>(this->ibytes);
+  if (!this->scope) py::NoneHasNo(py::gAssertions ? "name" : "loc");
+  if (py::gAssertions) py::Assert(this->scope->loc && PackedOps().FindLogicalIndexSuffixStart(record) < 0);
 }
 
-Answer SingleResolvedInfo(PyObject* ibytes, PyObject* loc, PyObject* scope_name, PyObject* conditional,
-                          Py_ssize_t logical_i) {
-  return SingleResolvedInfoWithScope(ibytes, Scope(loc, scope_name).native(), conditional, logical_i);
+Answer SingleResolvedInfo(const InfoBytesArg& ibytes, const Location& loc, const ScopeName& scope_name,
+                          const InfoBytes& conditional, Py_ssize_t logical_i) {
+  return SingleResolvedInfoWithScope(ibytes, Scope(loc, scope_name), conditional, logical_i);
 }
 
-Answer CreateSingleResolvedForModule(PyObject* loc) {
-  return SingleResolvedInfoWithScope(kModulePrefix.get(), GlobalScope(loc).native());
+static InfoBytes Bare(const SharedText& prefix) { return InfoBytes(py::Object::Share(prefix.get())); }
+
+Answer CreateSingleResolvedForModule(const Location& loc) {
+  return SingleResolvedInfoWithScope(Bare(kModulePrefix), GlobalScope(loc));
 }
 
-Answer CreateSingleResolvedForClass(PyObject* arg0, PyObject* arg1) {
-  CScope* cls = py::NativeOrNull<CScope>(arg0);
-  PyObject* name = cls ? cls->name.get() : arg1;
-  PyObject* loc = cls ? cls->loc.get() : arg0;
-  if (!cls && py::gAssertions && !py::Equal(name, EnsureScopeNameIndicies(name).get()))
-    py::Raise(PyExc_AssertionError, "class scope name missing indices: %R", name);
-  return SingleResolvedInfo(Utf8Concat({kClassPrefix, name}).get(), loc, ParentScopeName(name).OrNone(), Py_None);
+Answer CreateSingleResolvedForClass(const Location& loc, const ScopeName& cls_name) {
+  if (py::gAssertions && EnsureScopeNameIndicies(cls_name) != cls_name)
+    py::Raise(PyExc_AssertionError, "class scope name missing indices: %R", cls_name.get());
+  return SingleResolvedInfo(Utf8Concat({kClassPrefix, cls_name}), loc, ParentScopeName(cls_name));
+}
+Answer CreateSingleResolvedForClass(const py::Ref<CScope>& cls) {
+  py::Assert(!cls->IsTopLevelModule());
+  return SingleResolvedInfoWithScope(Utf8Concat({kClassPrefix, cls->name}), cls->Parent());
 }
 
-Answer CreateSingleResolvedForInstance(PyObject* arg0, PyObject* arg1) {
-  auto cls = py::NativeOrNull<CScope>(arg0) ? py::Ref<CScope>(py::Object::Share(arg0)) : Scope(arg0, arg1);
+Answer CreateSingleResolvedForInstance(const Location& loc, const ScopeName& cls_name) {
+  return CreateSingleResolvedForInstance(Scope(loc, cls_name));
+}
+Answer CreateSingleResolvedForInstance(const py::Ref<CScope>& cls) {
   py::Assert(!cls->IsTopLevelModule() && !cls->IsInstance());
-  return SingleResolvedInfoWithScope(kInstancePrefix.get(), cls.native());
+  return SingleResolvedInfoWithScope(Bare(kInstancePrefix), cls);
 }
 
-Answer CSingleResolvedInfo::Replace(py::Bytes ibytes, CScope* scope) const {
-  return SingleResolvedInfoWithScope(ibytes.IsNone() ? this->ibytes.get() : ibytes.get(),
-                                     scope ? scope : this->scope.native(), conditional.OrNone());
+Answer CSingleResolvedInfo::Replace(const InfoBytesArg& ibytes, const py::Ref<CScope>& scope) const {
+  return py::New<CSingleResolvedInfo>(ibytes ? InfoBytes(ibytes) : this->ibytes, scope ? scope : this->scope,
+                                      conditional);
 }
 
-Answer CSingleResolvedInfo::ReplaceScope(CScope* scope) {
-  if (scope && py::Equal(scope->self(), this->scope.get())) return Answer(this);
-  return SingleResolvedInfoWithScope(ibytes.get(), scope, conditional.OrNone());
+Answer CSingleResolvedInfo::ReplaceScope(const py::Ref<CScope>& scope) {
+  return scope && scope == this->scope ? Answer(this) : py::New<CSingleResolvedInfo>(ibytes, scope, conditional);
 }
 
-py::Object CSingleResolvedInfo::_AsTuple() const {
-  return py::MakeTuple(py::Object(ibytes), py::Object(scope), py::Object(conditional));
+InfoBytes BuildInfoBytesForInfoList(std::span<const Answer> info_list, const Location& default_loc,
+                                    const ScopeName& default_scope_name) {
+  std::string list;
+  for (const Answer& info : info_list) {
+    Location loc = info.For("loc").loc() == default_loc ? nullptr : info->loc();
+    ScopeName scope_name = info->scope_name() == default_scope_name ? nullptr : info->scope_name();
+    InfoBytes record = PrefixWithLocationAndScope(info->ibytes, loc, scope_name);
+    if (info->conditional) record = BuildConditionalInfo(info->conditional, record);
+    if (info_list.size() == 1) return record;
+    list.append(&info == info_list.data() ? "" : ";").append(record.view());
+  }
+  return InfoBytes(list);
 }
 
-// The hash of that tuple, without making it: result sets take answers by the million.
+// The hash of the tuple (ibytes, scope, conditional), without making it: result sets take answers by the million.
 Py_hash_t CSingleResolvedInfo::Hash() const {
-  if (!ibytes) return py::Hash(_AsTuple().get());
+  if (!ibytes) return py::Hash(py::ToPython(std::tuple(ibytes, scope, conditional)).get());
   constexpr uint64_t kPrime1 = 11400714785074694791u, kPrime2 = 14029467366897019727u, kPrime5 = 2870177450012600261u;
   static const Py_hash_t none = py::Hash(Py_None);
   uint64_t hash = kPrime5;
@@ -74,15 +89,14 @@ bool CSingleResolvedInfo::operator==(const CSingleResolvedInfo& other) const {
 }
 
 bool operator==(const Answer& a, const Answer& b) {
-  if (a.get() == b.get()) return true;
-  return a && b && a->scope == b->scope && a->Text() == b->Text() &&
-         py::Equal(a->conditional.OrNone(), b->conditional.OrNone());
+  return a.get() == b.get() ||
+         (a && b && a->scope == b->scope && a->ibytes == b->ibytes && a->conditional == b->conditional);
 }
 size_t HashOf(const Answer& answer) { return answer ? answer->Hash() : 0; }
 bool SortsBefore(const Answer& a, const Answer& b) {
   if (a->scope != b->scope) return SortsBefore(a->scope, b->scope);
   if (a->Text() != b->Text()) return a->Text() < b->Text();
-  return InfoBytes(a->conditional) < InfoBytes(b->conditional);
+  return a->conditional < b->conditional;
 }
 
 // ---- what it is
@@ -99,28 +113,25 @@ bool CSingleResolvedInfo::IsPlainEquiv() const {
   return Text().starts_with(kPlainEquivSpec) || !Text().starts_with(':');
 }
 
-bool CSingleResolvedInfo::IsClass(PyObject* cls_name, bool need_exact_subscripts) const {
-  return kind() == kClassKind && (cls_name == Py_None || ClassNameMatches(cls_name, need_exact_subscripts));
+bool CSingleResolvedInfo::IsClass(TextPiece cls_name, bool need_exact_subscripts) const {
+  return kind() == kClassKind && (cls_name.IsNone() || ClassNameMatches(cls_name, need_exact_subscripts));
 }
 
-bool CSingleResolvedInfo::IsInstance(bool include_literals, PyObject* cls_name) const {
+bool CSingleResolvedInfo::IsInstance(bool include_literals, TextPiece cls_name) const {
   return (kind() == kInstanceKind || (include_literals && kind() == kTypedLiteralKind)) &&
-         (cls_name == Py_None || ClassNameMatches(cls_name));
+         (cls_name.IsNone() || ClassNameMatches(cls_name));
 }
 
-bool CSingleResolvedInfo::IsLiteral(PyObject* cls_name) const {
-  return kind() == kTypedLiteralKind && (cls_name == Py_None || ClassNameMatches(cls_name));
+bool CSingleResolvedInfo::IsLiteral(TextPiece cls_name) const {
+  return kind() == kTypedLiteralKind && (cls_name.IsNone() || ClassNameMatches(cls_name));
 }
 
 bool CSingleResolvedInfo::IsInstanceEquiv() const {
   return kind() == kPlainEquivKind && Text().substr(0, PackedOps().FindNonSuffixEnd(Text())).ends_with(':');
 }
 
-bool CSingleResolvedInfo::HasDecorator(PyObject* decorator_name) const {
-  if (!IsDef()) return false;
-  py::Object name = AsUtf8(decorator_name);
-  if (name.IsNone()) py::Raise(PyExc_TypeError, "expected bytes, NoneType found");
-  Py_ssize_t pos = FindNonNested(Text(), py::ViewBytes(name.get()));
+bool CSingleResolvedInfo::HasDecorator(std::string_view decorator_name) const {
+  Py_ssize_t pos = IsDef() ? FindNonNested(Text(), decorator_name) : -1;
   return pos > 1 && Text()[pos - 1] == kDecoratorKind;
 }
 
@@ -132,7 +143,6 @@ TextPiece CSingleResolvedInfo::DefinedName() const {
   return text.substr(0, FindNonNested(text, "(", text.starts_with("()") ? 2 : 0));
 }
 
-// The class that it is, or is an instance of.
 TextPiece CSingleResolvedInfo::ClassName() const {
   switch (kind()) {
     case kClassKind:
@@ -147,61 +157,40 @@ TextPiece CSingleResolvedInfo::ClassName() const {
   return {};
 }
 
-py::Object CSingleResolvedInfo::GetClassNameOfInstance() const {
+ScopeName CSingleResolvedInfo::GetClassNameOfInstance() const {
   if (kind() == kInstanceKind) return scope->name;
-  return kind() == kTypedLiteralKind ? ClassName().ToStr() : py::Object();
+  return kind() == kTypedLiteralKind ? ScopeName(ClassName()) : ScopeName();
 }
 
-bool CSingleResolvedInfo::_SingleClassNameMatches(py::Str cls_name, bool need_exact_subscripts) const {
+bool CSingleResolvedInfo::ClassNameMatches(std::string_view wanted, bool need_exact_subscripts) const {
   TextPiece own = ClassName();
   if (own.IsNone()) return false;
-  if (cls_name.IsNone()) py::Raise(PyExc_TypeError, "expected str, NoneType found");
-  std::string_view wanted = py::ViewStr(cls_name);
   if (own == wanted) return true;
   if (!own.starts_with(wanted) || (own[wanted.size()] != '[' && own[wanted.size()] != '|')) return false;
   if (!need_exact_subscripts) return true;
-  py::Object subscripts = SplitSuffixes(cls_name).subscripts;
-  return subscripts.IsNone() ? !own.ends_with(']') : own.ends_with(py::ViewStr(subscripts.get()));
+  TextPiece subscripts = CutSuffixes(wanted).subscripts;
+  return subscripts.IsNone() ? !own.ends_with(']') : own.ends_with(subscripts);
 }
 
-bool CSingleResolvedInfo::ClassNameMatches(PyObject* cls_name, bool need_exact_subscripts) const {
-  auto matches = [&](PyObject* name) {
-    if (!PyUnicode_Check(name))
-      py::Raise(PyExc_TypeError, "The cls_name arg must be a str or tuple[str]: cls_name=%R", cls_name);
-    return _SingleClassNameMatches({name}, need_exact_subscripts);
-  };
-  if (!PyTuple_Check(cls_name)) return matches(cls_name);
-  for (Py_ssize_t i = 0; i < PyTuple_GET_SIZE(cls_name); ++i)
-    if (matches(PyTuple_GET_ITEM(cls_name, i))) return true;
-  return false;
+bool CSingleResolvedInfo::DefinedNameMatches(const ScopeNameArg& name, bool ignore_subscripts, bool ignore_indicies) {
+  ScopeName own = GetDefinedScopeName(), wanted = name;
+  if (!own && (ignore_subscripts || ignore_indicies)) return false;
+  if (ignore_subscripts) own = RemoveAllScopeNameSubscripts(own), wanted = RemoveAllScopeNameSubscripts(wanted);
+  if (ignore_indicies) own = RemoveAllScopeIndicies(own), wanted = RemoveAllScopeIndicies(wanted);
+  return own == wanted;
 }
 
-bool CSingleResolvedInfo::DefinedNameMatches(PyObject* name, bool ignore_subscripts, bool ignore_indicies) {
-  if (PyTuple_Check(name)) {
-    py::Recursion deeper;
-    for (Py_ssize_t i = 0; i < PyTuple_GET_SIZE(name); ++i)
-      if (DefinedNameMatches(PyTuple_GET_ITEM(name, i), ignore_subscripts, ignore_indicies)) return true;
-    return false;
-  }
-  py::Object own = GetDefinedScopeName(), wanted = py::Object::Share(name);
-  if (own.IsNone() && (ignore_subscripts || ignore_indicies)) return false;
-  if (ignore_subscripts)
-    own = RemoveAllScopeNameSubscripts(own.get()), wanted = RemoveAllScopeNameSubscripts(wanted.get());
-  if (ignore_indicies) own = RemoveAllScopeIndicies(own.get()), wanted = RemoveAllScopeIndicies(wanted.get());
-  return py::Equal(own.OrNone(), wanted.OrNone());
-}
-
-py::Object CSingleResolvedInfo::GetDefinedScopeName() {
-  if (kind() == kModuleKind) return py::MakeStr("");
+ScopeName CSingleResolvedInfo::GetDefinedScopeName() {
+  if (kind() == kModuleKind) return ModuleScopeName();
   py::Ref<CScope> defined = GetDefinedScope();
-  return defined ? defined->name : py::Object();
+  return defined ? defined->name : ScopeName();
 }
 
 // ---- scopes
 
 py::Ref<CScope> CSingleResolvedInfo::GetDefinedScope() {
   if (!IsDefOrClassKind(kind()) && kind() != kDefLineScopeKind && kind() != kModuleKind) return {};
-  if (!_cached_named_scope) _cached_named_scope = NormalizedScope(loc().get(), DefinedName().ToStr().get());
+  if (!_cached_named_scope) _cached_named_scope = NormalizedScope(loc(), ScopeName(DefinedName()));
   return _cached_named_scope;
 }
 
@@ -214,15 +203,11 @@ py::Ref<CScope> CSingleResolvedInfo::GetClassScope() {
 
 // The class of a literal is a builtin one, unless its name says from which module it is imported.
 py::Ref<CScope> CSingleResolvedInfo::ScopeOfLiteral() const {
-  py::Object name = GetClassNameOfInstance(), cls_loc;
-  if (py::Ref<CPlaceStash> locations = GetLocCache()) {
-    py::Object found = ExprOps().GetLocAndScopeFromDotImportStr({name.get()});
-    PyObject *import_loc = PyTuple_GET_ITEM(found.get(), 0), *import_name = PyTuple_GET_ITEM(found.get(), 1);
-    if (import_loc != Py_None && import_name != Py_None)
-      cls_loc = py::Object::Share(import_loc), name = py::Object::Share(import_name);
-    else cls_loc = locations->GetBuiltinLoc();
-  }
-  return NormalizedScope(cls_loc.IsNone() ? loc().get() : cls_loc.get(), name.get());
+  ScopeName name = GetClassNameOfInstance();
+  auto [import_loc, import_name] = ExprOps().GetLocAndScopeFromDotImportStr(name);
+  if (import_loc) return NormalizedScope(import_loc, import_name);
+  Location builtins = GetLocCache()->GetBuiltinLoc();
+  return NormalizedScope(builtins ? builtins : loc(), name);
 }
 
 py::Ref<CScope> CSingleResolvedInfo::GetInstanceScope() {
@@ -236,11 +221,11 @@ Term CSingleResolvedInfo::GetClassAsScopedExpr() {
 
 // ---- pieces of the record
 
-py::Object CSingleResolvedInfo::GetTypeHintBytes() const {
-  return IsTypeHint() ? py::MakeBytes(Text().substr(kPrefixLen)) : py::Object();
+TextPiece CSingleResolvedInfo::GetTypeHintBytes() const {
+  return IsTypeHint() ? Text().substr(kPrefixLen) : TextPiece();
 }
 
-TextPiece CSingleResolvedInfo::InstanceHint() const {
+TextPiece CSingleResolvedInfo::GetInstanceHintFromClassHint() const {
   if (!IsTypeHint()) return {};
   std::string_view hint = Text().substr(kPrefixLen);
   if (hint.starts_with(kTypingModuleSymbolDot)) hint.remove_prefix(kTypingModuleSymbolDot.size());
@@ -250,49 +235,32 @@ TextPiece CSingleResolvedInfo::InstanceHint() const {
   return end < 0 ? TextPiece() : hint.substr(0, end);
 }
 
-py::Object CSingleResolvedInfo::GetInstanceHintFromClassHint() const {
-  TextPiece hint = InstanceHint();
-  return hint.IsNone() ? py::Object() : py::MakeBytes(hint);
+TextPiece CSingleResolvedInfo::GetPlainEquivBytes() const {
+  if (Text().starts_with(kPlainEquivSpec)) return Text().substr(kPrefixLen);
+  return Text().starts_with(':') ? TextPiece() : Text();
 }
 
-py::Object CSingleResolvedInfo::GetPlainEquivBytes() const {
-  if (Text().starts_with(kPlainEquivSpec)) return py::MakeBytes(Text().substr(kPrefixLen));
-  return Text().starts_with(':') ? py::Object() : py::Object(ibytes);
+String CSingleResolvedInfo::GetImportName() const { return PackedOps().UnpackFullImportName(Text()); }
+
+std::optional<Py_ssize_t> CSingleResolvedInfo::UnpackSetInfo() const {
+  return kind() == kSetKind ? AsInt(Text().substr(kPrefixLen)) : std::nullopt;
 }
 
-py::Object CSingleResolvedInfo::GetImportName() const { return PackedOps().UnpackFullImportName(Text()); }
-
-py::Object CSingleResolvedInfo::UnpackSetInfo() const {
-  return kind() == kSetKind ? IntIn(Text().substr(kPrefixLen)) : py::Object();
+CSingleResolvedInfo::Decorator CSingleResolvedInfo::UnpackDecoratorInfo() const {
+  TextPieces parts = IsDecorator() ? NonNestedSplit(Text().substr(kPrefixLen), ' ') : TextPieces();
+  return parts.size() == 2 ? Decorator{AsInt(parts[0]), parts[1]} : Decorator{};
 }
 
-py::Object CSingleResolvedInfo::UnpackDecoratorInfo() const {
-  py::Object nothing = py::MakeTuple(py::Object(), py::Object());
-  if (!IsDecorator()) return nothing;
-  std::string_view parts[2];
-  int count = 0;
-  for (std::string_view part : NonNestedParts(Text().substr(kPrefixLen), ' ')) {
-    if (count == 2) return nothing;
-    parts[count++] = part;
-  }
-  return count == 2 ? py::MakeTuple(IntIn(parts[0]), py::MakeBytes(parts[1])) : nothing;
-}
-
-// With their brackets; None when it has none.
-py::Object CSingleResolvedInfo::Subscripts() const {
+TextPiece CSingleResolvedInfo::Subscripts() const {
   TextPiece name;
-  if (IsTypeHint()) name = IsClassHint() ? InstanceHint() : TextPiece(Text().substr(kPrefixLen));
+  if (IsTypeHint()) name = IsClassHint() ? GetInstanceHintFromClassHint() : GetTypeHintBytes();
   else if (IsDef()) name = LeafOfScopeName(DefinedName());
   else if (name = ClassName(); !name.IsNone()) name = LeafOfScopeName(name);
-  return name.IsNone() ? py::Object() : SplitSuffixes(name.ToStr().get()).subscripts;
+  return CutSuffixes(name).subscripts;
 }
 
-py::Object CSingleResolvedInfo::GetFullyScopedSubscripts() const {
-  py::Object subscripts = Subscripts();
-  if (subscripts.IsNone()) return {};
-  py::Object terms = SplitSubscripts({subscripts.get()});
-  Py_ssize_t count = PyList_GET_SIZE(terms.get());
-  for (Py_ssize_t i = 0; i < count; ++i)
-    py::Check(PyList_SetItem(terms.get(), i, scope->ExprIn(PyList_GET_ITEM(terms.get(), i)).release()));
-  return count ? terms : py::Object();
+Terms CSingleResolvedInfo::GetFullyScopedSubscripts() const {
+  Terms terms;
+  for (std::string_view subscript : SplitSubscripts(Subscripts())) terms.push_back(scope->ExprIn(subscript));
+  return terms;
 }

@@ -1,8 +1,8 @@
 // Answers of the inference engine: one thing that a name or an expression stands for.
 #pragma once
 
+#include "pysource/records/namefacts/fully_scoped_name.hpp"
 #include "pysource/records/namefacts/records.hpp"
-#include "pysource/records/namefacts/scope.hpp"
 
 class CPlaceStash;
 class CSingleResolvedInfo;
@@ -21,60 +21,55 @@ bool SortsBefore(const Answer& a, const Answer& b);  // by URL, scope name and r
 // A value: equal when record, scope and condition are equal. It doesn't change once it is made.
 class CSingleResolvedInfo final : public py::Instance {
  public:
-  py::Own<py::Bytes> ibytes;  // one record, without the suffix of the logical line
+  InfoBytes ibytes;  // one record, without the suffix of the logical line
   py::Ref<CScope> scope;
-  py::Own<py::Bytes> conditional;  // None when it holds without a condition
+  InfoBytes conditional;  // empty when it holds without a condition
   Py_ssize_t logical_i = kUnknownLogicalIndex;
 
   CSingleResolvedInfo() = default;
-  CSingleResolvedInfo(PyObject* ibytes, CScope* scope, PyObject* conditional,
-                      Py_ssize_t logical_i = kUnknownLogicalIndex)
-      : ibytes(Checked(ibytes, scope)),
-        scope(scope),
-        conditional(py::Convert<py::Own<py::Bytes>>::From(conditional, nullptr)),
-        logical_i(logical_i) {}
+  CSingleResolvedInfo(InfoBytes ibytes, py::Ref<CScope> scope, InfoBytes conditional,
+                      Py_ssize_t logical_i = kUnknownLogicalIndex);
   std::string_view Text() const {
     if (!ibytes) [[unlikely]]  // an instance that Python made by __new__ alone
       py::NoneHasNo("startswith");
     return py::ViewBytes(ibytes.get());
   }
   char kind() const { return KindOf(Text()); }
-  py::Object loc() const { return scope ? scope->loc : py::Object(); }
-  py::Object scope_name() const { return scope ? scope->name : py::Object(); }
+  const Location& loc() const { return scope.For("loc").loc; }
+  const ScopeName& scope_name() const { return scope.For("name").name; }
 
   // Copies. They forget the logical line.
-  Answer Replace(py::Bytes ibytes, CScope* scope = nullptr) const;  // None: the present one
-  Answer ReplaceInfoBytes(py::Bytes ibytes) const { return Replace(ibytes); }
-  Answer ReplaceScope(CScope* scope);
-  py::Object _AsTuple() const;  // what makes it equal to another
+  Answer Replace(const InfoBytesArg& ibytes, const py::Ref<CScope>& scope = {}) const;  // empty: the present one
+  Answer ReplaceInfoBytes(const InfoBytesArg& ibytes) const { return Replace(ibytes); }
+  Answer ReplaceScope(const py::Ref<CScope>& scope);
 
-  // What it is.
+  // What it is. With a class name: only if ClassNameMatches.
   std::string_view Prefix() const;
   bool IsDef() const { return IsDefKind(kind()); }
-  bool IsClass(PyObject* cls_name = Py_None, bool need_exact_subscripts = false) const;
+  bool IsClass(TextPiece cls_name = {}, bool need_exact_subscripts = false) const;
   bool IsMethod() const { return kind() == kMethodKind || kind() == kUnboundMethodKind; }
   bool IsBoundMethod() const { return kind() == kMethodKind; }
   bool IsUnboundMethod() const { return kind() == kUnboundMethodKind; }
   bool IsFunction() const { return kind() == kFunctionKind; }
   bool IsDefLineScope() const { return kind() == kDefLineScopeKind; }
-  bool IsInstance(bool include_literals = true, PyObject* cls_name = Py_None) const;
+  bool IsInstance(bool include_literals = true, TextPiece cls_name = {}) const;
   bool IsInstanceEquiv() const;  // equals an expression that names the instances of a class
-  bool IsInstanceWithName(PyObject* cls_name) const { return IsInstance(true, cls_name); }
+  bool IsInstanceWithName(std::string_view cls_name) const { return IsInstance(true, cls_name); }
   bool IsModule() const;
-  bool IsLiteral(PyObject* cls_name = Py_None) const;
+  bool IsLiteral(TextPiece cls_name = {}) const;
   bool IsTypeHint() const { return kind() == kTypeHintKind || kind() == kInferredTypeHintKind; }
   bool IsPlainEquiv() const;
   bool IsDecorator() const { return kind() == kDecoratorKind; }
   bool IsImportInfo() const { return kind() == kImportKind || kind() == kFromImportKind; }
-  bool HasDecorator(PyObject* decorator_name) const;
+  bool HasDecorator(std::string_view decorator_name) const;
 
-  // Names; a class name is a str or a tuple of them. An index or subscripts that it lacks match any.
-  bool ClassNameMatches(PyObject* cls_name, bool need_exact_subscripts = false) const;
-  bool _SingleClassNameMatches(py::Str cls_name, bool need_exact_subscripts = false) const;
-  bool DefinedNameMatches(PyObject* name, bool ignore_subscripts = false, bool ignore_indicies = false);
-  py::Object GetImportName() const;
-  py::Object GetClassNameOfInstance() const;
-  py::Object GetDefinedScopeName();
+  // Names. An index or subscripts that a class name lacks match any.
+  bool ClassNameMatches(std::string_view cls_name, bool need_exact_subscripts = false) const;
+  bool DefinedNameMatches(const ScopeNameArg& name, bool ignore_subscripts = false, bool ignore_indicies = false);
+  TextPiece ClassName() const;  // the class that it is, or is an instance of
+  String GetImportName() const;
+  ScopeName GetClassNameOfInstance() const;
+  ScopeName GetDefinedScopeName();
 
   // Scopes. Empty where there is none.
   py::Ref<CScope> GetDefinedScope();  // of a class, def, def line or module
@@ -82,21 +77,26 @@ class CSingleResolvedInfo final : public py::Instance {
   py::Ref<CScope> GetInstanceScope();
   Term GetClassAsScopedExpr();
 
-  // Pieces of the record; None when it is of another kind.
-  py::Object GetTypeHintBytes() const;
-  bool IsClassHint() const { return !InstanceHint().IsNone(); }
-  py::Object GetInstanceHintFromClassHint() const;  // A of Type[A]
-  py::Object GetPlainEquivBytes() const;
-  py::Object UnpackSetInfo() const;
-  py::Object UnpackDecoratorInfo() const;  // (index, code), with None for what isn't there
-  bool HasSubscripts() const { return !GetFullyScopedSubscripts().IsNone(); }
-  py::Object GetFullyScopedSubscripts() const;  // list of CFullyScopedName
+  // Pieces of the record; none when it is of another kind.
+  TextPiece GetTypeHintBytes() const;
+  bool IsClassHint() const { return !GetInstanceHintFromClassHint().IsNone(); }
+  TextPiece GetInstanceHintFromClassHint() const;  // A of Type[A]
+  TextPiece GetPlainEquivBytes() const;
+  std::optional<Py_ssize_t> UnpackSetInfo() const;
+  struct Decorator {
+    std::optional<Py_ssize_t> index;
+    TextPiece code;
+  };
+  Decorator UnpackDecoratorInfo() const;
+  TextPiece Subscripts() const;  // with their brackets
+  bool HasSubscripts() const { return !GetFullyScopedSubscripts().empty(); }
+  Terms GetFullyScopedSubscripts() const;
 
   // Where it is defined. Without a location cache the analysis manager's is used.
   Term GetNamedTupleName(CPlaceStash* loc_cache = nullptr) const;
   Term GetDefinitionFullyScoped(CPlaceStash* loc_cache = nullptr) const;
-  Term NamedTupleName() const;                                      // given that it is of the typing module
-  py::Object GetDisplayName(bool include_subscripts = true) const;  // (CFullyScopedName whose name is shown, kind)
+  Term NamedTupleName() const;                                                 // given that it is of the typing module
+  std::pair<Term, char> GetDisplayName(bool include_subscripts = true) const;  // the term whose name is shown, the kind
 
   Py_hash_t Hash() const;
   bool operator==(const CSingleResolvedInfo& other) const;
@@ -104,33 +104,34 @@ class CSingleResolvedInfo final : public py::Instance {
  private:
   py::Ref<CScope> _cached_named_scope;  // the scope it defines, or the class scope of an instance
 
-  static py::Object Checked(PyObject* ibytes, CScope* scope);
   TextPiece DefinedName() const;
-  TextPiece ClassName() const;
-  TextPiece InstanceHint() const;
-  py::Object Subscripts() const;
   py::Ref<CScope> ScopeOfLiteral() const;
 };
 
-Answer SingleResolvedInfo(PyObject* ibytes, PyObject* loc, PyObject* scope_name, PyObject* conditional,
-                          Py_ssize_t logical_i = kUnknownLogicalIndex);
-inline Answer SingleResolvedInfoWithScope(PyObject* ibytes, CScope* scope, PyObject* conditional = Py_None,
+inline Answer SingleResolvedInfoWithScope(const InfoBytesArg& ibytes, const py::Ref<CScope>& scope,
+                                          const InfoBytes& conditional = {},
                                           Py_ssize_t logical_i = kUnknownLogicalIndex) {
   return py::New<CSingleResolvedInfo>(ibytes, scope, conditional, logical_i);
 }
-Answer CreateSingleResolvedForModule(PyObject* loc);
-// arg0 is the class's scope, or its location and arg1 its scope name.
-Answer CreateSingleResolvedForClass(PyObject* arg0, PyObject* arg1 = Py_None);
-Answer CreateSingleResolvedForInstance(PyObject* arg0, PyObject* arg1 = Py_None);
+Answer SingleResolvedInfo(const InfoBytesArg& ibytes, const Location& loc, const ScopeName& scope_name,
+                          const InfoBytes& conditional = {}, Py_ssize_t logical_i = kUnknownLogicalIndex);
+Answer CreateSingleResolvedForModule(const Location& loc);
+Answer CreateSingleResolvedForClass(const Location& loc, const ScopeName& cls_name);
+Answer CreateSingleResolvedForClass(const py::Ref<CScope>& cls);
+Answer CreateSingleResolvedForInstance(const Location& loc, const ScopeName& cls_name);
+Answer CreateSingleResolvedForInstance(const py::Ref<CScope>& cls);
+
+// What answers say, as a list of records for another place.
+InfoBytes BuildInfoBytesForInfoList(std::span<const Answer> info_list, const Location& default_loc,
+                                    const ScopeName& default_scope_name);
 
 // The names of subscripts as they are shown, by asking the engine: "[int, Any]".
-py::Object _GetDisplaySubscripts(py::Str subscripts, PyObject* loc, PyObject* scope);
-py::Object _GetNamedTupleDisplayName(CSingleResolvedInfo& single, PyObject* loc_cache);  // (name, kind)
+String _GetDisplaySubscripts(std::string_view subscripts, const Location& loc, const ScopeName& scope_name);
 
 // A choice of record kinds.
 class CKindFilter final : public py::Instance {
  public:
-  py::Object fValidKinds;  // tuple of prefixes
+  py::TupleOf<InfoBytes> fValidKinds;  // prefixes
   bool fIncludesPlainEquiv = false;
 
   CKindFilter() = default;
@@ -159,7 +160,7 @@ class CKindFilter final : public py::Instance {
   TYPE(Template, "from.string.templatelib.import.", "Template")
 class _CBuiltinTypeNames final : public py::Instance {
  public:
-#define TYPE(field, module, name) py::Object k##field##Class, k##field##Instance;
+#define TYPE(field, module, name) ScopeName k##field##Class, k##field##Instance;
   BUILTIN_TYPES(TYPE)
 #undef TYPE
   void Init();

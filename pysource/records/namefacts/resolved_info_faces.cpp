@@ -2,6 +2,7 @@
 #include "pysource/records/namefacts/faces.hpp"
 #include "pysource/records/namefacts/fully_scoped_name.hpp"
 #include "pysource/records/namefacts/resolved_info.hpp"
+#include "pysource/records/namefacts/scope_cache.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 
 namespace {
@@ -15,18 +16,68 @@ const py::Object& NoReplacement() {
   return marker;
 }
 
-void InitInfo(Info& info, py::Bytes ibytes, PyObject* loc, PyObject* scope_name, PyObject* conditional) {
+// One that Python made by __new__ alone has no scope.
+Location LocOf(Info& info) { return info.scope ? info.loc() : Location(); }
+ScopeName ScopeNameOf(Info& info) { return info.scope ? info.scope_name() : ScopeName(); }
+py::Object AsTuple(Info& info) { return py::ToPython(std::tuple(info.ibytes, info.scope, info.conditional)); }
+
+void InitInfo(Info& info, InfoBytes ibytes, PyObject* loc, PyObject* scope_name, InfoBytes conditional) {
   py::Assert(false);  // answers are made by the functions below, which skip this
-  info = Info(ibytes, Scope(loc, scope_name).native(), conditional);
+  info = Info(ibytes, CachedScope(loc, scope_name), conditional);
 }
 
-py::Ref<Info> ReplaceFields(Info& info, PyObject* ibytes, PyObject* loc, PyObject* scope_name, PyObject* conditional) {
+Answer ReplaceFields(Info& info, PyObject* ibytes, PyObject* loc, PyObject* scope_name, PyObject* conditional) {
   auto choose = [](PyObject* given, const py::Object& present) {
     return given == NoReplacement().get() ? present.OrNone() : given;
   };
-  py::Convert<py::Own<py::Bytes>>::From(choose(ibytes, info.ibytes), nullptr);
-  return SingleResolvedInfo(choose(ibytes, info.ibytes), choose(loc, info.loc()), choose(scope_name, info.scope_name()),
-                            choose(conditional, info.conditional));
+  auto record = py::As<InfoBytes>(choose(ibytes, info.ibytes));
+  auto scope = CachedScope(choose(loc, LocOf(info)), choose(scope_name, ScopeNameOf(info)));
+  return SingleResolvedInfoWithScope(record, scope, py::As<InfoBytes>(choose(conditional, info.conditional)));
+}
+
+// Python gives a class name as a str or a tuple of them.
+bool ClassMatches(Info& info, PyObject* cls_name, bool need_exact_subscripts = false) {
+  return AnyName(cls_name, [&](PyObject* name) {
+    if (!PyUnicode_Check(name))
+      py::Raise(PyExc_TypeError, "The cls_name arg must be a str or tuple[str]: cls_name=%R", cls_name);
+    return info.ClassNameMatches(py::ViewStr(name), need_exact_subscripts);
+  });
+}
+bool IsInstance(Info& info, bool include_literals, PyObject* cls_name) {
+  return info.IsInstance(include_literals) && (cls_name == Py_None || ClassMatches(info, cls_name));
+}
+
+bool DefinedNameMatches(Info& info, PyObject* names, bool ignore_subscripts, bool ignore_indicies) {
+  py::Recursion deeper;
+  return AnyName(names, [&](PyObject* name) {
+    if (PyTuple_Check(name)) return DefinedNameMatches(info, name, ignore_subscripts, ignore_indicies);
+    if (!ignore_subscripts && !ignore_indicies) return py::Equal(info.GetDefinedScopeName().OrNone(), name);
+    return info.GetDefinedScopeName() &&
+           info.DefinedNameMatches(py::As<AnyText>(name), ignore_subscripts, ignore_indicies);
+  });
+}
+
+template <auto F>
+InfoBytes PieceAsBytes(Info& info) {
+  TextPiece piece = (info.*F)();
+  return !piece.IsNone() && piece.size() == info.ibytes.size() ? info.ibytes : piece.ToBytes();
+}
+
+// Of a class's scope, or of its location and scope name.
+Answer ForClass(PyObject* arg0, PyObject* arg1) {
+  if (CScope* cls = py::NativeOrNull<CScope>(arg0)) return CreateSingleResolvedForClass(py::Ref<CScope>(cls));
+  return CreateSingleResolvedForClass(py::As<Location>(arg0), py::As<AnyText>(arg1));
+}
+Answer ForInstance(PyObject* arg0, PyObject* arg1) {
+  CScope* cls = py::NativeOrNull<CScope>(arg0);
+  return CreateSingleResolvedForInstance(cls ? py::Ref<CScope>(cls) : CachedScope(arg0, arg1));
+}
+
+std::pair<Term, std::optional<char>> NamedTupleDisplayName(Info& single, PyObject* loc_cache) {
+  py::Object is_typing = py::CallMethod(loc_cache, py::Name<"IsTypingLoc">(), LocOf(single));
+  bool may_be_one = single.IsTypeHint() || single.IsClass() || single.IsInstance();
+  if (!py::IsTrue(is_typing.get()) || !may_be_one) return {};
+  return {single.NamedTupleName(), single.IsClass() ? kClassKind : kInstanceKind};
 }
 
 py::Object Compare(Info& info, PyObject* other, int operation) {
@@ -39,14 +90,14 @@ py::Object Compare(Info& info, PyObject* other, int operation) {
     case Py_LT:
       if (!other_info) return py::ToPython(false);
       if (info.Text() != other_info->Text()) return py::ToPython(info.Text() < other_info->Text());
-      return py::Object::Take(PyObject_RichCompare(info._AsTuple().get(), other_info->_AsTuple().get(), Py_LT));
+      return py::Object::Take(PyObject_RichCompare(AsTuple(info).get(), AsTuple(*other_info).get(), Py_LT));
   }
   return py::Object::Share(Py_NotImplemented);
 }
 
 py::Object Repr(Info& info) {
   return py::Object::Take(PyUnicode_FromFormat("CSingleResolvedInfo(%R, %R, %R, %R)", info.ibytes.OrNone(),
-                                               info.loc().OrNone(), info.scope_name().OrNone(),
+                                               LocOf(info).OrNone(), ScopeNameOf(info).OrNone(),
                                                info.conditional.OrNone()));
 }
 
@@ -57,8 +108,8 @@ void RegisterInfo(py::Module& m) {
       .Computed<&Info::kind>("kind")
       .ReadOnly<&Info::ibytes>("ibytes")
       .ReadOnly<&Info::scope>("scope")
-      .Computed<&Info::loc>("loc")
-      .Computed<&Info::scope_name>("scope_name")
+      .Computed<&LocOf>("loc")
+      .Computed<&ScopeNameOf>("scope_name")
       .ReadOnly<&Info::conditional>("conditional")
       .ReadOnly<&Info::logical_i>("logical_i")
       .Method<&Info::Replace>("Replace", {{"ibytes"}, {"scope", Py_None}})
@@ -71,27 +122,34 @@ void RegisterInfo(py::Module& m) {
         return py::CallMethod(info.ibytes.get(), py::Name<"startswith">(), prefixes);
       }>("_HasPrefix", {{"prefixes"}})
       .Method<&Info::IsDef>("IsDef")
-      .Method<&Info::IsClass>("IsClass", {{"cls_name", Py_None}, {"need_exact_subscripts", false}})
+      .Method<[](Info& info, PyObject* cls_name, bool exact) {
+        return info.IsClass() && (cls_name == Py_None || ClassMatches(info, cls_name, exact));
+      }>("IsClass", {{"cls_name", Py_None}, {"need_exact_subscripts", false}})
       .Method<&Info::IsMethod>("IsMethod")
       .Method<&Info::IsBoundMethod>("IsBoundMethod")
       .Method<&Info::IsUnboundMethod>("IsUnboundMethod")
       .Method<&Info::IsFunction>("IsFunction")
       .Method<&Info::IsDefLineScope>("IsDefLineScope")
-      .Method<&Info::IsInstance>("IsInstance", {{"include_literals", true}, {"cls_name", Py_None}})
+      .Method<&IsInstance>("IsInstance", {{"include_literals", true}, {"cls_name", Py_None}})
       .Method<&Info::IsInstanceEquiv>("IsInstanceEquiv")
-      .Method<&Info::IsInstanceWithName>("IsInstanceWithName", {{"cls_name"}})
+      .Method<[](Info& info, PyObject* cls_name) { return IsInstance(info, true, cls_name); }>("IsInstanceWithName",
+                                                                                               {{"cls_name"}})
       .Method<&Info::IsModule>("IsModule")
-      .Method<&Info::IsLiteral>("IsLiteral", {{"cls_name", Py_None}})
+      .Method<[](Info& info, PyObject* cls_name) { return info.IsLiteral() && IsInstance(info, true, cls_name); }>(
+          "IsLiteral", {{"cls_name", Py_None}})
       .Method<&Info::IsTypeHint>("IsTypeHint")
       .Method<&Info::IsPlainEquiv>("IsPlainEquiv")
       .Method<&Info::IsDecorator>("IsDecorator")
       .Method<&Info::IsImportInfo>("IsImportInfo")
-      .Method<&Info::HasDecorator>("HasDecorator", {{"decorator_name"}})
-      .Method<&Info::ClassNameMatches>("ClassNameMatches", {{"cls_name"}, {"need_exact_subscripts", false}})
-      .Method<&Info::_SingleClassNameMatches>("_SingleClassNameMatches",
-                                              {{"cls_name"}, {"need_exact_subscripts", false}})
-      .Method<&Info::DefinedNameMatches>("DefinedNameMatches",
-                                         {{"name"}, {"ignore_subscripts", false}, {"ignore_indicies", false}})
+      .Method<[](Info& info, PyObject* name) {
+        return info.IsDef() && info.HasDecorator(py::As<Record>(AsUtf8(name)));
+      }>("HasDecorator", {{"decorator_name"}})
+      .Method<&ClassMatches>("ClassNameMatches", {{"cls_name"}, {"need_exact_subscripts", false}})
+      .Method<[](Info& info, String cls_name, bool exact) {
+        return !info.ClassName().IsNone() && info.ClassNameMatches(py::As<AnyText>(cls_name), exact);
+      }>("_SingleClassNameMatches", {{"cls_name"}, {"need_exact_subscripts", false}})
+      .Method<&DefinedNameMatches>("DefinedNameMatches",
+                                   {{"name"}, {"ignore_subscripts", false}, {"ignore_indicies", false}})
       .Method<&Info::GetImportName>("GetImportName")
       .Method<&Info::GetClassNameOfInstance>("GetClassNameOfInstance")
       .Method<&Info::GetDefinedScopeName>("GetDefinedScopeName")
@@ -99,14 +157,20 @@ void RegisterInfo(py::Module& m) {
       .Method<&Info::GetClassScope>("GetClassScope")
       .Method<&Info::GetInstanceScope>("GetInstanceScope")
       .Method<&Info::GetClassAsScopedExpr>("GetClassAsScopedExpr")
-      .Method<&Info::GetTypeHintBytes>("GetTypeHintBytes")
+      .Method<&PieceAsBytes<&Info::GetTypeHintBytes>>("GetTypeHintBytes")
       .Method<&Info::IsClassHint>("IsClassHint")
-      .Method<&Info::GetInstanceHintFromClassHint>("GetInstanceHintFromClassHint")
-      .Method<&Info::GetPlainEquivBytes>("GetPlainEquivBytes")
+      .Method<&PieceAsBytes<&Info::GetInstanceHintFromClassHint>>("GetInstanceHintFromClassHint")
+      .Method<&PieceAsBytes<&Info::GetPlainEquivBytes>>("GetPlainEquivBytes")
       .Method<&Info::UnpackSetInfo>("UnpackSetInfo")
-      .Method<&Info::UnpackDecoratorInfo>("UnpackDecoratorInfo")
+      .Method<[](Info& info) {
+        auto [index, code] = info.UnpackDecoratorInfo();
+        return std::pair(index, code.ToBytes());
+      }>("UnpackDecoratorInfo")
       .Method<&Info::HasSubscripts>("HasSubscripts")
-      .Method<&Info::GetFullyScopedSubscripts>("GetFullyScopedSubscripts")
+      .Method<[](Info& info) {
+        Terms terms = info.GetFullyScopedSubscripts();
+        return terms.empty() ? py::Object() : py::ToPython(terms);
+      }>("GetFullyScopedSubscripts")
       .Method<&Info::GetNamedTupleName>("GetNamedTupleName", {{"loc_cache", Py_None}})
       .Method<&Info::GetDefinitionFullyScoped>("GetDefinitionFullyScoped", {{"loc_cache", Py_None}})
       .Method<&Info::GetDisplayName>("GetDisplayName", {{"include_subscripts", true}})
@@ -153,19 +217,19 @@ void RegisterResolvedInfos(py::Module& m) {
       .Done();
   RegisterBuiltinTypeNames(m);
 
-  m.Function<[](py::Bytes ibytes, PyObject* loc, PyObject* scope_name, py::Bytes conditional, Py_ssize_t logical_i) {
-    return SingleResolvedInfo(ibytes, loc, scope_name, conditional, logical_i);
+  m.Exported<[](InfoBytes ibytes, PyObject* loc, PyObject* scope_name, InfoBytes conditional, Py_ssize_t logical_i) {
+    return py::New<Info>(std::move(ibytes), CachedScope(loc, scope_name), std::move(conditional), logical_i);
   }>("SingleResolvedInfo", {{"ibytes"}, {"loc"}, {"scope_name"}, {"conditional"}, {"logical_i", kUnknownLogicalIndex}});
-  m.Function<[](py::Bytes ibytes, PyObject* scope, py::Bytes conditional, Py_ssize_t logical_i) {
-    return SingleResolvedInfoWithScope(ibytes, py::Convert<CScope*>::From(scope, nullptr), conditional, logical_i);
+  m.Exported<[](InfoBytes ibytes, PyObject* scope, InfoBytes conditional, Py_ssize_t logical_i) {
+    return py::New<Info>(std::move(ibytes), py::As<py::Ref<CScope>>(scope), std::move(conditional), logical_i);
   }>("SingleResolvedInfoWithScope",
      {{"ibytes"}, {"scope"}, {"conditional", Py_None}, {"logical_i", kUnknownLogicalIndex}});
-  m.Function<&CreateSingleResolvedForModule>("CreateSingleResolvedForModule", {{"loc"}});
-  m.Function<&CreateSingleResolvedForClass>("CreateSingleResolvedForClass", {{"arg0"}, {"arg1", Py_None}});
-  m.Function<&CreateSingleResolvedForInstance>("CreateSingleResolvedForInstance", {{"arg0"}, {"arg1", Py_None}});
+  m.Exported<&CreateSingleResolvedForModule>("CreateSingleResolvedForModule", {{"loc"}});
+  m.Exported<&ForClass>("CreateSingleResolvedForClass", {{"arg0"}, {"arg1", Py_None}});
+  m.Exported<&ForInstance>("CreateSingleResolvedForInstance", {{"arg0"}, {"arg1", Py_None}});
 
-  m.Function<[](py::Str subscripts, PyObject* loc, PyObject* scope, PyObject*) {
+  m.Function<[](StrOnly<"len"> subscripts, Location loc, OptionalText scope, PyObject*) {
     return _GetDisplaySubscripts(subscripts, loc, scope);
   }>("_GetDisplaySubscripts", {{"subscripts"}, {"loc"}, {"scope"}, {"loc_cache", Py_None}});
-  m.Function<&_GetNamedTupleDisplayName>("_GetNamedTupleDisplayName", {{"single"}, {"loc_cache"}});
+  m.Function<&NamedTupleDisplayName>("_GetNamedTupleDisplayName", {{"single"}, {"loc_cache"}});
 }

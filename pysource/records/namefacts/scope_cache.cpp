@@ -1,3 +1,5 @@
+#include "pysource/records/namefacts/scope_cache.hpp"
+
 #include "pysource/records/namefacts/faces.hpp"
 #include "pysource/records/namefacts/scope_table.hpp"
 #include "pysource/records/placestash/placestash.hpp"
@@ -13,13 +15,42 @@ static void CheckIsNormalized(PyObject* scope_name) {
     py::Raise(PyExc_AssertionError, "scope name missing indices: %R", scope_name);
 }
 static void CheckUnspecializedName(PyObject* name) {
-  if (!IsWholeFile(py::ViewStr(name)) && !py::Equal(name, EnsureScopeNameIndicies(name).get()))
+  if (!IsWholeFile(py::ViewStr(name)) &&
+      EnsureScopeNameIndicies(ScopeName(py::Object::Share(name))) != py::ViewStr(name))
     py::Raise(PyExc_AssertionError, "unspecialized scope name missing indices: %R", name);
+}
+
+static void CheckScopeName(PyObject* name, PyObject* unspecialized_name) {
+  if (!PyUnicode_Check(name)) py::Raise(PyExc_AssertionError, "Not a str: %R", name);
+  std::string_view text = py::ViewStr(name);
+  if (!text.empty() && text != kWildcardScope && text[0] != '<' &&
+      !IsIdentifierCharAtUtf8Pos(text.data(), 0, PY_SSIZE_T_MAX, true))
+    py::Raise(PyExc_AssertionError, "Invalid scope name: %R", name);
+  py::Assert(unspecialized_name == name || unspecialized_name == Py_None || !py::Equal(unspecialized_name, name));
+}
+
+static ScopeName RequireStr(PyObject* o) {
+  if (!PyUnicode_CheckExact(o)) py::RaiseExpected("str", o);
+  return ScopeName(py::Object::Share(o));
+}
+
+void FillScope(CScope& scope, PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name, CScope* parent,
+               CScope* unspecialized) {
+  if (py::gAssertions) CheckScopeName(scope_name, unspecialized_name);
+  scope.loc = py::As<Location>(loc);
+  scope.name = RequireStr(scope_name);
+  scope._unspecialized_name = unspecialized_name == Py_None ? nullptr : RequireStr(unspecialized_name);
+  scope._cached_hash_value = {};
+  scope._fParent = py::Ref<CScope>(parent);
+  scope._fUnspecialized = py::Ref<CScope>(unspecialized);
+  scope.fStableLoc = _ClassifyStableLoc(scope.loc);
+  scope.fPrimaryScanned = false;
 }
 
 static py::Object Normalized(PyObject* scope_name) {
   bool is_whole_file = py::Length(scope_name) == 0 || IsWholeFile(GetUtf8PtrAndSize(scope_name));
-  return is_whole_file ? py::Object::Share(scope_name) : EnsureScopeNameIndicies(scope_name);
+  return is_whole_file ? py::Object::Share(scope_name)
+                       : VeryArgument<&EnsureScopeNameIndicies, AnyText>(py::As<AnyText>(scope_name));
 }
 
 py::Ref<CScope> _CScopeCache::Get(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name, PyObject* parent,
@@ -49,8 +80,8 @@ py::Ref<CScope> _CScopeCache::GetNormalized(PyObject* loc, PyObject* scope_name,
 
   if (py::gAssertions) CheckIsNormalized(scope_name);  // a live scope has passed this
   auto scope = py::New<CScope>();
-  scope->_Init(loc, scope_name, unspecialized_name, py::Convert<CScope*>::From(parent, nullptr),
-               py::Convert<CScope*>::From(unspecialized, nullptr));
+  FillScope(*scope, loc, scope_name, unspecialized_name, py::Convert<CScope*>::From(parent, nullptr),
+            py::Convert<CScope*>::From(unspecialized, nullptr));
   if (auto made_meanwhile = FindLive(key.get())) {  // by the location cache, when it was asked about the location
     made_meanwhile->fStableLoc = scope->fStableLoc;
     return made_meanwhile;
@@ -81,7 +112,7 @@ void _CScopeCache::ReclassifyStableLocs() {
   for (py::Object ref : py::Each(refs.get())) {
     auto scope = Referent(ref.get());
     if (!scope) continue;
-    scope->fStableLoc = _ClassifyStableLoc(scope->loc.OrNone());
+    scope->fStableLoc = _ClassifyStableLoc(scope->loc);
     scope->fPrimaryScanned = false;
   }
 }
@@ -102,8 +133,8 @@ static ScopeTable& LiveScopes() {  // never destroyed: scopes go until the very 
 }
 CScope::~CScope() { LiveScopes().Remove(this); }
 
-py::Ref<CScope> NormalizedScope(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name, CScope* parent,
-                                CScope* unspecialized) {
+py::Ref<CScope> CachedNormalizedScope(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name, CScope* parent,
+                                      CScope* unspecialized) {
   if (PyUnicode_CheckExact(scope_name) && unspecialized_name == Py_None)
     if (CScope* scope = LiveScopes().Find(loc, scope_name)) return py::Ref<CScope>(scope);
   auto scope = ScopeCache().GetNormalized(loc, scope_name, unspecialized_name, parent ? parent->self() : Py_None,
@@ -111,23 +142,38 @@ py::Ref<CScope> NormalizedScope(PyObject* loc, PyObject* scope_name, PyObject* u
   if (!LiveScopes().Find(scope->loc.OrNone(), scope->name.get())) LiveScopes().Add(scope.native());
   return scope;
 }
-py::Ref<CScope> Scope(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name, CScope* parent,
-                      CScope* unspecialized) {
+py::Ref<CScope> CachedScope(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name, CScope* parent,
+                            CScope* unspecialized) {
   py::Assert(scope_name != Py_None);
-  return NormalizedScope(loc, Normalized(scope_name).get(), unspecialized_name, parent, unspecialized);
+  return CachedNormalizedScope(loc, Normalized(scope_name).get(), unspecialized_name, parent, unspecialized);
 }
-py::Ref<CScope> GlobalScope(PyObject* loc) { return NormalizedScope(loc, kModuleScopeName.get()); }
-py::Ref<CScope> WildcardScope(PyObject* loc) { return NormalizedScope(loc, kWildcardScope.get()); }
+
+py::Ref<CScope> NormalizedScope(const Location& loc, const ScopeName& scope_name, const ScopeName& unspecialized_name,
+                                CScope* parent, CScope* unspecialized) {
+  if (scope_name)
+    if (CScope* scope = LiveScopes().Find(loc.OrNone(), scope_name.get())) return py::Ref<CScope>(scope);
+  // A name without subscripts is told by being its own unspecialized name, the very object.
+  const ScopeName& plain = unspecialized_name == scope_name ? scope_name : unspecialized_name;
+  return CachedNormalizedScope(loc.OrNone(), scope_name.OrNone(), plain.OrNone(), parent, unspecialized);
+}
+py::Ref<CScope> Scope(const Location& loc, const ScopeName& scope_name, const ScopeName& unspecialized_name,
+                      CScope* parent, CScope* unspecialized) {
+  py::Assert(bool(scope_name));
+  return NormalizedScope(loc, IsWholeFile(scope_name) ? scope_name : EnsureScopeNameIndicies(scope_name),
+                         unspecialized_name, parent, unspecialized);
+}
+py::Ref<CScope> GlobalScope(const Location& loc) { return NormalizedScope(loc, ModuleScopeName()); }
+py::Ref<CScope> WildcardScope(const Location& loc) { return NormalizedScope(loc, WildcardScopeName()); }
 void ReclassifyStableLocs() { ScopeCache().ReclassifyStableLocs(); }
 
-bool _ClassifyStableLoc(PyObject* loc) {
+bool _ClassifyStableLoc(const Location& loc) {
   // The location cache makes scopes while it answers: those count as not stable, which only costs tracking them.
   static bool is_classifying = false;
-  if (loc == Py_None || is_classifying) return false;
+  if (!loc || is_classifying) return false;
   struct Guard {
     Guard() { is_classifying = true; }
     ~Guard() { is_classifying = false; }
   } guard;
   auto stash = GetLocCache();
-  return !stash.IsNone() && (stash->IsBuiltinLoc(loc) || stash->IsTypeshedPyi(loc) || stash->IsStdlibModule(loc));
+  return stash->IsBuiltinLoc(loc) || stash->IsTypeshedPyi(loc) || stash->IsStdlibModule(loc);
 }

@@ -1,7 +1,8 @@
 #include "pysource/records/namefacts/faces.hpp"
 #include "pysource/records/namefacts/fully_scoped_name.hpp"
 #include "pysource/records/namefacts/location_prefixes.hpp"
-#include "pysource/records/namefacts/scope.hpp"
+#include "pysource/records/namefacts/records.hpp"
+#include "pysource/records/namefacts/scope_cache.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 
@@ -9,7 +10,36 @@
 static void InitScope(CScope& scope, PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name) {
   py::Assert(false);
   if (scope.weak_references) py::Raise(PyExc_TypeError, "a scope of the cache doesn't change");
-  scope._Init(loc, scope_name, unspecialized_name);
+  FillScope(scope, loc, scope_name, unspecialized_name);
+}
+
+static py::Object Compared(const py::Object& a, const py::Object& b, int operation) {
+  return py::Object::Take(PyObject_RichCompare(a.OrNone(), b.OrNone(), operation));
+}
+
+static py::Object CompareScopes(CScope& own, PyObject* other, int operation) {
+  if (operation != Py_EQ && operation != Py_NE && operation != Py_LT) return py::Object::Share(Py_NotImplemented);
+  auto* scope = py::NativeOrNull<CScope>(other);
+  if (operation == Py_LT) {  // holds only when both are less: no order to sort by
+    if (!scope || scope == &own) return py::ToPython(false);
+    py::Object less = Compared(own.loc, scope->loc, Py_LT);
+    return py::IsTrue(less.get()) ? Compared(own.name, scope->name, Py_LT) : less;
+  }
+  bool equal = scope == &own || (scope && own.loc == scope->loc && PyUnicode_Equal(own.name.get(), scope->name.get()));
+  return py::ToPython(equal == (operation == Py_EQ));
+}
+
+static py::Object CompareTerms(CFullyScopedName& own, PyObject* other, int operation) {
+  if (operation != Py_EQ && operation != Py_NE && operation != Py_LT) return py::Object::Share(Py_NotImplemented);
+  auto* expr = py::NativeOrNull<CFullyScopedName>(other);
+  auto holds = [&](int operation) {
+    return expr && py::IsTrue(Compared(own.loc, expr->loc, operation).get()) &&
+           py::IsTrue(Compared(own.scope_name, expr->scope_name, operation).get()) &&
+           py::IsTrue(Compared(own.name, expr->name, operation).get());
+  };
+  if (operation == Py_LT)
+    return py::ToPython(holds(Py_LT) && !own.type_hint && expr->type_hint);  // no order to sort by
+  return py::ToPython((holds(Py_EQ) && own.type_hint == expr->type_hint) == (operation == Py_EQ));
 }
 
 void RegisterScopes(py::Module& m) {
@@ -19,31 +49,39 @@ void RegisterScopes(py::Module& m) {
       .Init<&InitScope>({{"loc"}, {"scope_name"}, {"unspecialized_name", nullptr}})
       .Method<&CScope::Parent>("Parent")
       .Method<&CScope::Unspecialized>("Unspecialized")
-      .Method<&CScope::SpecializedScope>("SpecializedScope", {{"subscripts"}})
+      .Method<&Reading<&CScope::SpecializedScope, CScope&, StrOnly<>>>("SpecializedScope", {{"subscripts"}})
       .Method<&CScope::IsInstance>("IsInstance")
       .Method<&CScope::IsSpecialized>("IsSpecialized")
       .Method<&CScope::IsLeafSpecialized>("IsLeafSpecialized")
       .Method<&CScope::ClassForInstance>("ClassForInstance")
       .Method<&CScope::InstanceForClass>("InstanceForClass")
       .Method<&CScope::ModuleScope>("ModuleScope")
-      .Method<&CScope::ChildScope>("ChildScope", {{"child_scope_name"}, {"child_normalized", false}})
-      .Method<&CScope::ChildTypeAliasScope>("ChildTypeAliasScope", {{"type_alias_name"}})
-      .Method<&CScope::ChildDefLineScope>("ChildDefLineScope", {{"def_name"}})
+      .Method<&Reading<&CScope::ChildScope, CScope&, StrOnly<>, bool>>(
+          "ChildScope", {{"child_scope_name"}, {"child_normalized", false}})
+      .Method<&Reading<&CScope::ChildTypeAliasScope, CScope&, StrOnly<>>>("ChildTypeAliasScope", {{"type_alias_name"}})
+      .Method<&Reading<&CScope::ChildDefLineScope, CScope&, StrOnly<>>>("ChildDefLineScope", {{"def_name"}})
       .Method<&CScope::GetDefLineScope>("GetDefLineScope")
       .Method<&CScope::UnspecializedName>("UnspecializedName")
       .Method<&CScope::ParentName>("ParentName")
       .Method<&CScope::ParentAndLeaf>("ParentAndLeaf")
       .Method<&CScope::IsTopLevelModule>("IsTopLevelModule")
-      .Method<&CScope::ExprIn>("ExprIn", {{"expr"}, {"type_hint", false}})
+      .Method<[](CScope& scope, PyObject* expr, bool type_hint) {
+        return scope.ExprIn(String(AsStr(expr)), type_hint);
+      }>("ExprIn", {{"expr"}, {"type_hint", false}})
       .Method<&CScope::ReplaceLoc>("ReplaceLoc", {{"loc"}})
       .Method<&CScope::GetScopeInPrimaryLoc>("GetScopeInPrimaryLoc")
       .Method<&CScope::ReplaceName>("ReplaceName", {{"scope_name"}, {"normalized", false}})
       .Method<&CScope::AsExpr>("AsExpr")
-      .Method<&CScope::NameMatches>("NameMatches",
-                                    {{"to_match"}, {"ignore_index", false}, {"ignore_subscripts", false}})
+      .Method<[](CScope& scope, PyObject* to_match, bool ignore_index, bool ignore_subscripts) {
+        return AnyName(to_match, [&](PyObject* name) {
+          return scope.NameMatches(py::As<SizedText>(name), ignore_index, ignore_subscripts);
+        });
+      }>("NameMatches", {{"to_match"}, {"ignore_index", false}, {"ignore_subscripts", false}})
       .Method<&CScope::LeafName>("LeafName", {{"include_index", false}, {"include_subscripts", false}})
       .Method<&CScope::LeafSubscripts>("LeafSubscripts")
-      .Method<&CScope::LeafSubTermList>("LeafSubTermList")
+      .Method<[](CScope& scope) {
+        return scope.LeafSubscripts().IsNone() ? py::Object() : py::ToPython(scope.LeafSubTermList());
+      }>("LeafSubTermList")
       .Method<&CScope::UnspecializedLeaf>("UnspecializedLeaf")
       .ReadOnly<&CScope::loc>("loc")
       .ReadOnly<&CScope::name>("name")
@@ -52,12 +90,15 @@ void RegisterScopes(py::Module& m) {
       .ReadOnly<&CScope::_fUnspecialized>("_fUnspecialized")
       .ReadOnly<&CScope::fStableLoc>("fStableLoc")
       .ReadOnly<&CScope::fPrimaryScanned>("fPrimaryScanned")
-      .Repr<&CScope::Repr>()
+      .Repr<[](CScope& scope) {
+        return py::Format("CScope(%U, %R)", py::Object::Take(PyObject_Format(scope.loc.OrNone(), nullptr)).get(),
+                          scope.name.get());
+      }>()
       .Hash<&CScope::Hash>()
-      .Compare<&CScope::Compare>()
+      .Compare<&CompareScopes>()
       .Method<[](CScope& scope) {  // a copy is the very scope
         py::Object make = py::GetAttr(py::Import("pysource.namefacts").get(), py::Name<"Scope">());
-        return py::MakeTuple(make, py::MakeTuple(scope.loc, scope.name));
+        return std::pair(make, std::pair(scope.loc, scope.name));
       }>("__reduce__")
       .WeaklyReferenced(&CScope::weak_references)
       .Done();
@@ -74,10 +115,10 @@ void RegisterScopes(py::Module& m) {
       .Method<&ReduceToType>("__reduce__")  // it holds no scope that a copy could have
       .Done();
 
-  m.Function<&Scope>("Scope", scope_args);
-  m.Function<&NormalizedScope>("NormalizedScope", scope_args);
-  m.Function<&GlobalScope>("GlobalScope", {{"loc"}});
-  m.Function<&WildcardScope>("WildcardScope", {{"loc"}});
+  m.Exported<&CachedScope>("Scope", scope_args);
+  m.Exported<&CachedNormalizedScope>("NormalizedScope", scope_args);
+  m.Exported<&GlobalScope>("GlobalScope", {{"loc"}});
+  m.Exported<&WildcardScope>("WildcardScope", {{"loc"}});
   m.Function<&MarkPrimaryScanned>("MarkPrimaryScanned", {{"scope"}});
   m.Function<&_ClassifyStableLoc>("_ClassifyStableLoc", {{"loc"}});
   m.Function<&ReclassifyStableLocs>("ReclassifyStableLocs");
@@ -88,7 +129,7 @@ void RegisterFullyScopedNames(py::Module& m) {
   py::Class<Name>(m, "CFullyScopedName")
       .Open()
       .Init<[](Name& made, PyObject* loc, PyObject* scope_name, PyObject* name) {
-        made._Init(Scope(loc, scope_name).native(), AsStr(name).OrNone(), false);
+        made._Init(CachedScope(loc, scope_name).native(), String(AsStr(name)), false);
       }>({{"loc"}, {"scope_name"}, {"name"}})
       .Method<&Name::_Init>("_Init", {{"scope"}, {"name"}, {"type_hint"}})
       .Method<&Name::ReplaceTypeHint>("ReplaceTypeHint", {{"type_hint"}})
@@ -105,17 +146,51 @@ void RegisterFullyScopedNames(py::Module& m) {
       .ReadOnly<&Name::name>("name")
       .ReadOnly<&Name::scope>("scope")
       .ReadOnly<&Name::type_hint>("type_hint")
-      .Repr<&Name::Repr>()
+      .Repr<[](Name& term) {
+        return py::Format("CFullyScopedName(%R, %R, type_hint=%s)", term.scope.OrNone(), term.name.OrNone(),
+                          term.type_hint ? "True" : "False");
+      }>()
       .Hash<&Name::Hash>()
-      .Compare<&Name::Compare>()
+      .Compare<&CompareTerms>()
       .Pickled<&Name::_cached_hash_value, &Name::loc, &Name::name, &Name::scope, &Name::scope_name, &Name::type_hint>()
       .Done();
 
-  m.Function<[](CScope* scope, py::Str name, bool type_hint) {
-    return FullyScopedNameWithScope(scope, name, type_hint);
-  }>("FullyScopedNameWithScope", {{"scope"}, {"name"}, {"type_hint", false}});
-  m.Function<&FullyScopedName>("FullyScopedName", {{"loc"}, {"scope_name"}, {"name"}, {"type_hint", false}});
-  m.Function<&FullyScopedForScopeName>("FullyScopedForScopeName", {{"loc"}, {"scope_name"}});
+  m.Exported<&FullyScopedNameWithScope>("FullyScopedNameWithScope", {{"scope"}, {"name"}, {"type_hint", false}});
+  m.Exported<[](Location loc, PyObject* scope_name, PyObject* name, bool type_hint) {
+    return FullyScopedName(loc, ScopeName(AsStr(scope_name)), String(AsStr(name)), type_hint);
+  }>("FullyScopedName", {{"loc"}, {"scope_name"}, {"name"}, {"type_hint", false}});
+  m.Exported<&Reading<&FullyScopedForScopeName, Location, AnyText>>("FullyScopedForScopeName",
+                                                                    {{"loc"}, {"scope_name"}});
+}
+
+static InfoBytes PrefixRecord(InfoBytes info_bytes, Location loc, PyObject* scope_name) {
+  if (!info_bytes) py::NoneHasNo("startswith");
+  return PrefixWithLocationAndScope(info_bytes, loc, InfoBytes(AsUtf8(scope_name)));
+}
+
+static py::Object PrefixExpr(PyObject* expr, Location loc, String scope_name, bool wrap_in_parens) {
+  if (py::gAssertions) py::Length(AsUtf8(expr).get());
+  String text(PyUnicode_Check(expr) ? py::Object::Share(expr) : py::Object::Take(PyObject_Format(expr, nullptr)));
+  String prefixed = PrefixExprWithLocationAndScope(text, loc, scope_name, wrap_in_parens);
+  return prefixed == text ? py::Object::Share(expr) : prefixed;
+}
+
+static std::pair<py::ListOf<InfoBytes>, InfoBytes> PopPrefixes(InfoBytes ibytes) {
+  auto [prefixes, rest] = PopLeadingPrefixes(py::As<Record>(ibytes));
+  if (prefixes.empty()) return {{}, ibytes};
+  auto list = py::ListOf<InfoBytes>::New();
+  for (std::string_view prefix : prefixes) list.Append(InfoBytes(prefix));
+  return {list, InfoBytes(rest)};
+}
+
+static std::tuple<Location, ScopeName, py::Object> FindPlace(PyObject* expr, Py_ssize_t start, Py_ssize_t end,
+                                                             CPlaceStash*) {
+  py::Object utf8 = AsUtf8(expr);
+  py::Length(utf8.get());
+  std::string_view text = Within(py::As<py::Buffer>(utf8), start, end);
+  auto [loc, scope_name, rest] = FindExplicitLocationAndScope(text);
+  if (rest.size() == text.size()) return {{}, {}, py::Object::Share(expr)};
+  return {loc, scope_name, PyUnicode_Check(expr) ? py::MakeStr(rest) : py::MakeBytes(rest)};
 }
 
 static Py_ssize_t CountPriorSlashes(py::Str text, Py_ssize_t i) {
@@ -127,14 +202,19 @@ static Py_ssize_t CountPriorSlashes(py::Str text, Py_ssize_t i) {
 
 void RegisterLocationPrefixes(py::Module& m) {
   const py::Args prefixed = {{"info_bytes"}, {"loc"}, {"scope_name"}};
-  m.Function<&EncodeUrl>("EncodeUrl", {{"u"}});
-  m.Function<&DecodeUrl>("DecodeUrl", {{"encoded"}});
-  m.Function<&PrefixWithLocationAndScope>("PrefixWithLocationAndScope", prefixed);
-  m.Function<&PrefixExprWithLocationAndScope>("PrefixExprWithLocationAndScope",
-                                              {{"expr"}, {"loc"}, {"scope_name"}, {"wrap_in_parens", true}});
-  m.Function<&PopLeadingPrefixes>("PopLeadingPrefixes", {{"ibytes"}});
-  m.Function<[](PyObject* expr, Py_ssize_t start, Py_ssize_t end, CPlaceStash*) {
-    return FindExplicitLocationAndScope(expr, start, end);
-  }>("FindExplicitLocationAndScope", {{"expr"}, {"start", 0}, {"end", PY_SSIZE_T_MAX}, {"loc_cache", nullptr}});
+  m.Exported<[](PyObject* u) {
+    InfoBytes url(AsUtf8(u));
+    if (!url) py::NoneHasNo("startswith");
+    std::string encoded = EncodeUrl(url);
+    return url == encoded ? url : InfoBytes(encoded);
+  }>("EncodeUrl", {{"u"}});
+  m.Function<[](PyObject* encoded) { return InfoBytes(DecodeUrl(GetUtf8PtrAndSize(encoded))); }>("DecodeUrl",
+                                                                                                 {{"encoded"}});
+  m.Exported<&PrefixRecord>("PrefixWithLocationAndScope", prefixed);
+  m.Exported<&PrefixExpr>("PrefixExprWithLocationAndScope",
+                          {{"expr"}, {"loc"}, {"scope_name"}, {"wrap_in_parens", true}});
+  m.Exported<&PopPrefixes>("PopLeadingPrefixes", {{"ibytes"}});
+  m.Exported<&FindPlace>("FindExplicitLocationAndScope",
+                         {{"expr"}, {"start", 0}, {"end", PY_SSIZE_T_MAX}, {"loc_cache", nullptr}});
   m.Function<&CountPriorSlashes>("_CountPriorSlashesUnicode", {{"text"}, {"i"}});
 }

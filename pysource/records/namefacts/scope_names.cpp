@@ -5,56 +5,29 @@
 #include "pysource/text/codelexer/codelexer.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 
-static py::Object RequireText(PyObject* text, const char* attribute) {
-  py::Object str = AsStr(text);
-  if (!str) py::NoneHasNo(attribute);
-  return str;
-}
-
 // ---- parts
 
 Py_ssize_t FindLastScopeNameSep(std::string_view scope_name) { return FindLastNonNested(scope_name, kScopeNameSep); }
 
-py::Object SplitScopeNames(PyObject* scope_name) {
-  std::string_view name = GetUtf8PtrAndSize(scope_name);
-  py::Object parts = py::MakeList();
-  if (name.empty()) py::Append(parts.get(), kModuleScopeName.get());
-  for (std::string_view part : NonNestedParts(name, '.')) py::Append(parts.get(), py::MakeStr(part).get());
-  return parts;
+TextPieces SplitScopeNames(std::string_view scope_name) { return NonNestedSplit(scope_name, '.'); }
+
+ScopeName ParentScopeName(std::string_view scope_name) {
+  if (scope_name.empty()) return {};
+  Py_ssize_t sep = FindLastScopeNameSep(scope_name);
+  return sep < 0 ? ModuleScopeName() : ScopeName(scope_name.substr(0, sep));
 }
 
-py::Object ParentScopeName(PyObject* scope_name) {
-  std::string_view name = GetUtf8PtrAndSize(scope_name);
-  if (name.empty()) return {};
-  Py_ssize_t sep = FindLastScopeNameSep(name);
-  return sep < 0 ? py::Object::Share(kModuleScopeName.get()) : py::MakeStr(name.substr(0, sep));
+ScopeName LeafScopeName(const ScopeNameArg& scope_name) {
+  Py_ssize_t sep = FindLastScopeNameSep(scope_name);
+  return sep < 0 ? ScopeName(scope_name) : ScopeName(scope_name.view().substr(sep + 1));
 }
 
-py::Object LeafScopeName(PyObject* scope_name) {
-  std::string_view name = GetUtf8PtrAndSize(scope_name);
-  Py_ssize_t sep = FindLastScopeNameSep(name);
-  return sep < 0 ? AsStr(scope_name) : py::MakeStr(name.substr(sep + 1));
+std::pair<ScopeName, ScopeName> ParentAndLeafScopeNames(const ScopeNameArg& scope_name) {
+  return {ParentScopeName(scope_name), LeafScopeName(scope_name)};
 }
 
-py::Object ParentAndLeafScopeNames(PyObject* scope_name) {
-  return py::MakeTuple(ParentScopeName(scope_name), LeafScopeName(scope_name));
-}
-
-py::Object JoinTwoScopeNames(PyObject* first, PyObject* second) {
-  if (py::Length(second) == 0) return AsStr(first);
-  if (py::Length(first) == 0) return AsStr(second);
-  return StrConcat({first, kScopeNameSep, second});
-}
-
-py::Object JoinScopeNames(py::Rest names) {
-  Py_ssize_t count = PyTuple_GET_SIZE(names.get());
-  py::Assert(count);
-  if (count == 0) return py::Object::Share(kModuleScopeName.get());
-  PyObject* first = PyTuple_GET_ITEM(names.get(), 0);
-  if (count == 1) return py::Object::Share(first);
-  if (count == 2) return JoinTwoScopeNames(first, PyTuple_GET_ITEM(names.get(), 1));
-  py::Object joined = py::Length(first) ? names.tuple : py::Object::Take(PyTuple_GetSlice(names.get(), 1, count));
-  return py::Object::Take(PyUnicode_Join(kScopeNameSep.get(), joined.get()));
+ScopeName JoinTwoScopeNames(std::string_view first, std::string_view second) {
+  return ScopeName(StrConcat({first, first.empty() || second.empty() ? "" : ".", second}));
 }
 
 // ---- normalized names
@@ -83,19 +56,19 @@ static void AppendWithIndex(std::string& name, std::string_view part) {
   if (is_instance) name += kClassInstanceSuffix;
 }
 
-py::Object EnsureScopeNameIndicies(PyObject* scope_name) {
-  std::string_view name = GetUtf8PtrAndSize(scope_name);
-  if (IsNormalized(name)) return py::Object::Share(scope_name);
+ScopeName EnsureScopeNameIndicies(const ScopeNameArg& scope_name) {
+  std::string_view name = scope_name;
+  if (IsNormalized(name)) return scope_name;
   std::string normalized;
   for (std::string_view part : NonNestedParts(name, '.')) {
     if (part.data() != name.data()) normalized += kScopeNameSep;
     AppendWithIndex(normalized, part);
   }
-  return py::MakeStr(normalized);
+  return ScopeName(normalized);
 }
 
-bool LeafScopeNameHasIndex(PyObject* scope_name) {
-  return FindNonNestedByte(LeafOfScopeName(GetUtf8PtrAndSize(scope_name)), '|') >= 0;
+bool LeafScopeNameHasIndex(std::string_view scope_name) {
+  return FindNonNestedByte(LeafOfScopeName(scope_name), '|') >= 0;
 }
 
 // ---- suffixes of the last part
@@ -106,90 +79,70 @@ static std::string_view TakeInstanceSuffix(std::string_view& name) {
   return suffix;
 }
 
-static py::Object IndexForText(std::string_view text, PyObject* scope_name) {
-  if (text.size() == 1 && IsAsciiDigit(text[0])) return py::ToPython(text[0] - '0');
-  py::Object index = AsInt(py::MakeStr(text).get());
-  if (!index.IsNone()) return index;
-  PySys_FormatStdout("Invalid name passed to SplitScopeNameFromSuffixes: %S\n", scope_name);
-  return py::ToPython(0);
-}
-
-ScopeNameSuffixes SplitSuffixes(PyObject* scope_name) {
-  std::string_view name = GetUtf8PtrAndSize(scope_name);
-  std::string_view instance_suffix = TakeInstanceSuffix(name);
-  ScopeNameSuffixes split;
+ScopeNamePieces CutSuffixes(std::string_view name) {
+  ScopeNamePieces pieces;
+  pieces.instance_suffix = TakeInstanceSuffix(name);
   if (name.ends_with(']')) {
     std::string_view leaf = LeafOfScopeName(name);
     if (size_t start = leaf.find('['); start != leaf.npos) {
-      split.subscripts = py::MakeStr(leaf.substr(start));
+      pieces.subscripts = leaf.substr(start);
       name.remove_suffix(leaf.size() - start);
     }
   }
   if (name.ends_with(kScopeIndexSep)) {
     size_t closing = name.size() - 1, opening = name.substr(0, closing).rfind('|');
     if (opening != name.npos && name.find('.', opening) == name.npos) {
-      split.index = IndexForText(name.substr(opening + 1, closing - opening - 1), scope_name);
+      pieces.index = name.substr(opening + 1, closing - opening - 1);
       name = name.substr(0, opening);
     }
   }
-  if (!split.index) split.index = py::ToPython(0);
-  split.name = Intern(StrConcat({name, instance_suffix}).get());
-  return split;
+  pieces.plain = name;
+  return pieces;
 }
 
-py::Object SplitScopeNameFromSuffixes(PyObject* scope_name) {
-  ScopeNameSuffixes split = SplitSuffixes(scope_name);
-  return py::MakeTuple(split.name, split.index, split.subscripts);
+ScopeNameSuffixes SplitSuffixes(std::string_view scope_name) {
+  ScopeNamePieces pieces = CutSuffixes(scope_name);
+  std::optional<Py_ssize_t> index = pieces.index.IsNone() ? 0 : AsInt(pieces.index);
+  if (!index) PySys_FormatStdout("Invalid name passed to SplitScopeNameFromSuffixes: %S\n", String(scope_name).get());
+  return {ScopeName(Intern(StrConcat({pieces.plain, pieces.instance_suffix}).get())), index.value_or(0),
+          pieces.subscripts.ToStr()};
 }
 
-py::Object AppendScopeSuffixes(PyObject* scope_name, PyObject* index, PyObject* subscripts) {
-  py::Object name = AsStr(scope_name), subscripts_str = AsStr(subscripts);
-  std::string_view plain = py::ViewStr(name.OrNone());
-  if (py::gAssertions && LeafScopeNameHasIndex(name.get())) py::Raise(PyExc_AssertionError, "%U", name.get());
-  if (plain.empty()) return py::Object::Share(kModuleScopeName.get());
-  std::string_view instance_suffix = TakeInstanceSuffix(plain);
-  py::Object index_text = PyUnicode_Check(index) ? py::Object::Share(index) : py::Object::Take(PyObject_Str(index));
-  py::Object base = EnsureScopeNameIndicies(StrConcat({plain, "|", index_text, "|"}).get());
-  if (!subscripts_str) return instance_suffix.empty() ? base : StrConcat({base, instance_suffix});
-  return Intern(StrConcat({base, subscripts_str, instance_suffix}).get());
+ScopeName AppendScopeSuffixes(std::string_view scope_name, const ScopeIndex& index, TextPiece subscripts) {
+  if (py::gAssertions && LeafScopeNameHasIndex(scope_name))
+    py::Raise(PyExc_AssertionError, "%U", String(scope_name).get());
+  if (scope_name.empty()) return ModuleScopeName();
+  std::string_view instance_suffix = TakeInstanceSuffix(scope_name);
+  ScopeName base = EnsureScopeNameIndicies(String(StrConcat({scope_name, "|", index.digits, "|"})));
+  if (subscripts.IsNone()) return instance_suffix.empty() ? base : ScopeName(StrConcat({base, instance_suffix}));
+  return ScopeName(Intern(StrConcat({base, subscripts, instance_suffix}).get()));
 }
 
-// Puts text into the last part: in front of its subscripts, or of the ":" of an instance.
-static py::Object InsertInLeaf(PyObject* scope_name, std::initializer_list<Utf8Part> text, bool before_subscripts) {
-  std::string_view name = GetUtf8PtrAndSize(scope_name), after = TakeInstanceSuffix(name);
-  if (before_subscripts) {
-    Py_ssize_t leaf = name.size() - LeafOfScopeName(name).size(), subscripts = FindNonNestedByte(name, '[', leaf);
-    if (subscripts >= 0) {
-      after = {name.data() + subscripts, name.size() - subscripts + after.size()};
-      name = name.substr(0, subscripts);
-    }
-  }
-  py::Object inserted = StrConcat(text);
-  return StrConcat({name, inserted, after});
-}
-
-py::Object AppendScopeIndex(PyObject* scope_name, PyObject* index) {
+ScopeName AppendScopeIndex(std::string_view scope_name, const ScopeIndex& index) {
   if (py::gAssertions) py::Assert(!LeafScopeNameHasIndex(scope_name));
-  if (py::Length(scope_name) == 0) return py::Object::Share(kModuleScopeName.get());
-  py::Object index_text = PyUnicode_Check(index) ? py::Object::Share(index) : py::Object::Take(PyObject_Str(index));
-  return EnsureScopeNameIndicies(InsertInLeaf(scope_name, {"|", index_text, "|"}, true).get());
-}
-
-py::Object AppendScopeSubscripts(PyObject* scope_name, PyObject* subscripts) {
-  if (py::gAssertions) py::Assert(!LeafScopeNameHasSubscripts(scope_name));
-  if (!PyUnicode_Check(subscripts)) py::RaiseExpected("str", subscripts);
-  return InsertInLeaf(scope_name, {subscripts}, false);
-}
-
-bool LeafScopeNameHasSubscripts(PyObject* scope_name) {
-  std::string_view name = GetUtf8PtrAndSize(scope_name);
+  if (scope_name.empty()) return ModuleScopeName();
+  std::string_view name = scope_name;
   TakeInstanceSuffix(name);
-  return name.ends_with(']');
+  Py_ssize_t subscripts = FindNonNestedByte(name, '[', name.size() - LeafOfScopeName(name).size());
+  size_t at = subscripts < 0 ? name.size() : subscripts;
+  return EnsureScopeNameIndicies(
+      String(StrConcat({scope_name.substr(0, at), "|", index.digits, "|", scope_name.substr(at)})));
 }
 
-py::Object StripSubscriptsFromLeafScopeName(PyObject* scope_name) {
+ScopeName AppendScopeSubscripts(std::string_view scope_name, std::string_view subscripts) {
+  py::Assert(!LeafScopeNameHasSubscripts(scope_name));
+  std::string_view instance_suffix = TakeInstanceSuffix(scope_name);
+  return ScopeName(StrConcat({scope_name, subscripts, instance_suffix}));
+}
+
+bool LeafScopeNameHasSubscripts(std::string_view scope_name) {
+  TakeInstanceSuffix(scope_name);
+  return scope_name.ends_with(']');
+}
+
+ScopeName StripSubscriptsFromLeafScopeName(std::string_view scope_name) {
   ScopeNameSuffixes split = SplitSuffixes(scope_name);
-  return AppendScopeSuffixes(split.name.get(), split.index.get(), Py_None);
+  return AppendScopeSuffixes(split.name, split.index);
 }
 
 Py_ssize_t FindEndOfPossibleIndexSuffix(py::Str maybe_scope, Py_ssize_t pos, Py_ssize_t end_pos) {
@@ -210,80 +163,61 @@ static bool IsScopeName(std::string_view name) {
   return true;
 }
 
-// Joins what make_part makes of each part.
-static py::Object MapParts(std::string_view name, auto make_part) {
-  py::Object parts = py::MakeList();
-  for (std::string_view part : NonNestedParts(name, '.')) py::Append(parts.get(), make_part(part).get());
-  return py::Object::Take(PyUnicode_Join(kScopeNameSep.get(), parts.get()));
+// Joins what write_part(text, part) appends to a text for each part.
+static ScopeName MapParts(std::string_view name, auto write_part) {
+  std::string text;
+  for (std::string_view part : NonNestedParts(name, '.')) {
+    if (part.data() != name.data()) text += kScopeNameSep;
+    write_part(text, part);
+  }
+  return ScopeName(text);
 }
 
-py::Object RemoveAllScopeSuffixes(PyObject* scope_name, bool validate) {
-  py::Object name = AsStr(scope_name);
-  std::string_view text = py::ViewStr(name.OrNone());
-  if (text.empty() || (validate && !IsScopeName(text))) return name;
-  return MapParts(text, [](std::string_view part) { return SplitSuffixes(py::MakeStr(part).get()).name; });
-}
-
-py::Object RemoveAllScopeIndicies(PyObject* scope_name, bool validate) {
-  py::Object name = AsStr(scope_name);
-  std::string_view text = py::ViewStr(name.OrNone());
-  if (text.find('|') == text.npos || (validate && !IsScopeName(text))) return name;
-  return MapParts(text, [](std::string_view part) {
-    ScopeNameSuffixes split = SplitSuffixes(py::MakeStr(part).get());
-    std::string_view plain = py::ViewStr(split.name.get()), instance_suffix = TakeInstanceSuffix(plain);
-    return StrConcat({plain, split.subscripts, instance_suffix});
+ScopeName RemoveAllScopeSuffixes(const ScopeNameArg& scope_name, bool validate) {
+  if (scope_name.empty() || (validate && !IsScopeName(scope_name))) return scope_name;
+  return MapParts(scope_name, [](std::string& text, std::string_view part) {
+    ScopeNamePieces pieces = CutSuffixes(part);
+    text.append(pieces.plain).append(pieces.instance_suffix);
   });
 }
 
-py::Object RemoveAllScopeNameSubscripts(PyObject* scope_name) {
-  if (!PyUnicode_Check(scope_name)) py::RaiseExpected("str", scope_name);
-  std::string_view name = py::ViewStr(scope_name);
-  if (name.find('[') == name.npos) return py::Object::Share(scope_name);
-  return MapParts(name, [](std::string_view part) {
+ScopeName RemoveAllScopeIndicies(const ScopeNameArg& scope_name, bool validate) {
+  if (scope_name.view().find('|') == std::string_view::npos || (validate && !IsScopeName(scope_name)))
+    return scope_name;
+  return MapParts(scope_name, [](std::string& text, std::string_view part) {
+    ScopeNamePieces pieces = CutSuffixes(part);
+    text.append(pieces.plain).append(pieces.subscripts).append(pieces.instance_suffix);
+  });
+}
+
+ScopeName RemoveAllScopeNameSubscripts(const ScopeNameArg& scope_name) {
+  if (!IsSpecializedScope(scope_name)) return scope_name;
+  return MapParts(scope_name, [](std::string& text, std::string_view part) {
     size_t start = part.find('['), end = part.rfind(']');
-    if (start == part.npos) return py::MakeStr(part);
+    text += part.substr(0, start);
+    if (start == part.npos) return;
     bool is_closed = end != part.npos && end > start;
     py::Assert(is_closed);
-    return StrConcat({part.substr(0, start), is_closed ? part.substr(end + 1) : ""});
+    if (is_closed) text += part.substr(end + 1);
   });
-}
-
-bool IsSpecializedScope(PyObject* scope_name) {
-  if (!PyUnicode_Check(scope_name)) py::RaiseExpected("str", scope_name);
-  return py::ViewStr(scope_name).find('[') != std::string_view::npos;
 }
 
 // ---- classes and their instances
 
-bool IsInstanceScope(PyObject* scope_name) {
-  if (scope_name == Py_None) py::NoneHasNo("endswith");
-  std::string_view name = GetUtf8PtrAndSize(scope_name);
-  return name.ends_with(kClassInstanceSuffix) || name.starts_with(kInstancePrefix);
+ScopeName GetInstanceNameForClass(std::string_view cls_name) {
+  return ScopeName(StrConcat({cls_name, kClassInstanceSuffix}));
 }
 
-py::Object GetInstanceNameForClass(PyObject* cls_name) {
-  if (cls_name == Py_None) py::RaiseExpected("str", cls_name);
-  return StrConcat({cls_name, kClassInstanceSuffix});
-}
-
-py::Object GetClassForInstanceName(PyObject* inst_name) {
-  py::Object name = RequireText(inst_name, "startswith");
-  std::string_view text = py::ViewStr(name.get());
-  if (text.starts_with(kInstancePrefix)) return py::MakeStr(text.substr(kPrefixLen));
-  return py::Object::Take(
-      PyUnicode_Substring(name.get(), 0, std::max<Py_ssize_t>(0, PyUnicode_GET_LENGTH(name.get()) - 1)));
+ScopeName GetClassForInstanceName(std::string_view inst_name) {
+  if (inst_name.starts_with(kInstancePrefix)) return ScopeName(inst_name.substr(kPrefixLen));
+  Py_ssize_t size = inst_name.size();
+  return ScopeName(inst_name.substr(0, std::max<Py_ssize_t>(0, AdjustUtf8Pos(inst_name.data(), size - 1, 0, size))));
 }
 
 // ---- tests of names
 
-bool IsPrivateName(PyObject* name) {
-  py::Object text = RequireText(name, "startswith");
-  std::string_view utf8 = py::ViewStr(text.get());
-  return utf8.starts_with("__") && (!utf8.ends_with("__") || PyUnicode_GET_LENGTH(text.get()) < 5);
-}
-
-bool IsSemiPrivateName(PyObject* name, Py_ssize_t start_pos) {
-  return start_pos <= py::Length(name) - 2 && OrdAt(name, start_pos) == '_' && OrdAt(name, start_pos + 1) != '_';
+bool IsPrivateName(std::string_view name) {
+  return name.starts_with("__") && (!name.ends_with("__") || name.size() < 5);
 }
 
 bool IsSingleScopeName(std::string_view text) {
@@ -309,10 +243,6 @@ bool IsSingleScopeName(std::string_view text) {
     is_closed = tokens.fTokenID == kTokenId_RSQB && tokens.fPriorNestingCount == 1;
   return is_closed && tokens.fDone;
 }
-bool IsSingleScopeName(PyObject* s) {
-  py::Object utf8 = AsUtf8(s);
-  return !utf8 || IsSingleScopeName(py::ViewBytes(utf8.get()));
-}
 
 // The end of "|", digits and "|" at pos; pos itself when something else stands there.
 static size_t SkipIndex(std::string_view text, size_t pos) {
@@ -333,16 +263,10 @@ bool IsSingleNameWithSuffixes(std::string_view text) {
   if (pos < text.size() && text[pos] == ':') ++pos;
   return pos == text.size();
 }
-bool IsSingleNameWithSuffixes(PyObject* b, Py_ssize_t start_pos) {
-  std::string_view text = GetUtf8PtrAndSize(b);
-  return start_pos >= 0 && start_pos <= Py_ssize_t(text.size()) && IsSingleNameWithSuffixes(text.substr(start_pos));
-}
 
-bool ScopeNameMatches(py::Str maybe, py::Str scope_name) {
-  if (maybe.IsNone()) py::NoneHasNo("startswith");
-  std::string_view candidate = py::ViewStr(maybe), name = py::ViewStr(scope_name);
-  py::Assert(name.find('|') == name.npos);
-  return candidate.starts_with(name) && SkipIndex(candidate, name.size()) == candidate.size();
+bool ScopeNameMatches(std::string_view maybe, std::string_view scope_name) {
+  py::Assert(scope_name.find('|') == scope_name.npos);
+  return maybe.starts_with(scope_name) && SkipIndex(maybe, scope_name.size()) == maybe.size();
 }
 
 bool _IsSingleName(const char* utf8_ptr, Py_ssize_t start_pos, Py_ssize_t end_pos) {

@@ -20,33 +20,25 @@ Py_ssize_t FindSpecializedLength(std::string_view unspecialized, std::string_vie
   return matches(specialized) ? length : -1;
 }
 
-static void RequireSubscripts(PyObject* specialized_scope) {
-  if (py::gAssertions) py::Assert(specialized_scope != Py_None && IsSpecializedScope(specialized_scope));
-}
-
-py::Object SpecializeScopeName(PyObject* scope_name, PyObject* specialized_scope) {
-  RequireSubscripts(specialized_scope);
+ScopeName SpecializeScopeName(const ScopeNameArg& scope_name, std::string_view specialized_scope) {
   if (py::gAssertions) {
-    py::Assert(SplitSuffixes(scope_name).subscripts.IsNone());
+    py::Assert(IsSpecializedScope(specialized_scope) && CutSuffixes(scope_name).subscripts.IsNone());
     py::Assert(IsInstanceScope(scope_name) == IsInstanceScope(specialized_scope));
   }
-  std::string_view name = GetUtf8PtrAndSize(scope_name);
-  if (name.empty()) return py::Object::Share(scope_name);
-  py::Object specialized = IsInstanceScope(specialized_scope) ? GetClassForInstanceName(specialized_scope)
-                                                              : py::Object::Share(specialized_scope);
-  Py_ssize_t length = FindSpecializedLength(name, GetUtf8PtrAndSize(specialized.get()));
-  return length < 0 ? py::Object::Share(scope_name) : StrConcat({specialized, name.substr(length)});
+  if (scope_name.empty()) return scope_name;
+  ScopeName cls = IsInstanceScope(specialized_scope) ? GetClassForInstanceName(specialized_scope) : nullptr;
+  std::string_view specialized = cls ? cls.view() : specialized_scope;
+  Py_ssize_t length = FindSpecializedLength(scope_name, specialized);
+  return length < 0 ? ScopeName(scope_name) : ScopeName(StrConcat({specialized, scope_name.view().substr(length)}));
 }
 
-py::Object SpecializeInfoBytes(PyObject* ibytes, PyObject* specialized_scope) {
-  RequireSubscripts(specialized_scope);
-  py::Buffer given = py::Convert<py::Buffer>::From(ibytes, "ibytes");
-  std::string_view record(given.data, given.size);
-  if (!IsDefOrClassKind(KindOf(record))) return py::Object::Share(ibytes);
-  if (!PyBytes_CheckExact(ibytes)) py::RaiseExpected("bytes", ibytes);
+InfoBytes SpecializeInfoBytes(const InfoBytesArg& ibytes, std::string_view specialized_scope) {
+  py::Assert(IsSpecializedScope(specialized_scope));
+  std::string_view record = ibytes;
+  if (!IsDefOrClassKind(KindOf(record))) return ibytes;
   Py_ssize_t end = FindNonNested(record, "(", kPrefixLen);
   std::string_view name = record.substr(kPrefixLen, end < 0 ? record.npos : end - kPrefixLen);
-  Py_ssize_t length = FindSpecializedLength(name, GetUtf8PtrAndSize(specialized_scope));
-  if (length < 0) return py::Object::Share(ibytes);
+  Py_ssize_t length = FindSpecializedLength(name, specialized_scope);
+  if (length < 0) return ibytes;
   return Utf8Concat({record.substr(0, kPrefixLen), specialized_scope, record.substr(kPrefixLen + length)});
 }

@@ -1,5 +1,5 @@
-// Tokens as lists of their texts or ids.
-#include "pysource/records/namefacts/expression_text.hpp"
+#include "pysource/records/namefacts/token_lists.hpp"
+
 #include "pysource/records/namefacts/token_joiner.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
 #include "pysource/text/textkit/textkit.hpp"

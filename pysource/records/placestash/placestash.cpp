@@ -35,11 +35,11 @@ static py::Object Ask(const py::Object& factory, const auto&... about) {
 
 // ---- modules that are special
 
-static py::Object FirstOf(const py::Object& locations) {
-  return locations ? py::Object::Share(PyList_GET_ITEM(locations.get(), 0)) : py::Object();
+static Location FirstOf(const py::Object& locations) {
+  return locations ? py::ListOf<Location>(locations)[0] : Location();
 }
-static bool IsAmong(const py::Object& locations, PyObject* loc) {
-  int found = locations ? PySequence_Contains(locations.get(), loc) : 0;
+static bool IsAmong(const py::Object& locations, const Location& loc) {
+  int found = locations ? PySequence_Contains(locations.get(), loc.OrNone()) : 0;
   py::Check(found);
   return found;
 }
@@ -62,43 +62,44 @@ const py::Object& CPlaceStash::_Typing() {
   return _fTyping;
 }
 
-bool CPlaceStash::IsBuiltinLoc(PyObject* loc) { return IsAmong(_Builtins(), loc); }
-bool CPlaceStash::IsTypingLoc(PyObject* loc) { return IsAmong(_Typing(), loc); }
-py::Object CPlaceStash::GetBuiltinLoc() { return FirstOf(_Builtins()); }
-py::Object CPlaceStash::GetTypingLoc() { return FirstOf(_Typing()); }
+bool CPlaceStash::IsBuiltinLoc(const Location& loc) { return IsAmong(_Builtins(), loc); }
+bool CPlaceStash::IsTypingLoc(const Location& loc) { return IsAmong(_Typing(), loc); }
+Location CPlaceStash::GetBuiltinLoc() { return FirstOf(_Builtins()); }
+Location CPlaceStash::GetTypingLoc() { return FirstOf(_Typing()); }
 
 // ---- answers about single locations
 
 // What is remembered under a key, else what ask() says, which is remembered. None counts as no answer.
-static py::Object Remembered(const py::Object& answers, PyObject* key, auto ask) {
+static Location Remembered(const py::Object& answers, const py::Object& about, auto ask) {
+  PyObject* key = about.OrNone();
   py::Object answer = py::Lookup(answers.get(), key);
-  if (!answer.IsNone()) return answer;
+  if (!answer.IsNone()) return Location(answer);
   answer = ask();
   if (!answer.IsNone()) py::SetItem(answers.get(), key, answer.get());
-  return answer;
+  return Location(answer);
 }
 
-bool CPlaceStash::IsTypeshedPyi(PyObject* loc) {
+bool CPlaceStash::IsTypeshedPyi(const Location& loc) {
   if (fAnalysisFactory.IsNone()) return false;
   py::Object answer = Remembered(_fIsTypeshedPyi, loc, [&] {
-    bool is_stub = GetUtf8PtrAndSize(py::GetAttr(loc, py::Name<"fUrl">()).get()).ends_with(".pyi");
+    bool is_stub = GetUtf8PtrAndSize(py::GetAttr(loc.OrNone(), py::Name<"fUrl">()).get()).ends_with(".pyi");
     return py::ToPython(is_stub && py::IsTrue(Ask<"IsTypeshedLoc">(fAnalysisFactory, loc).OrNone()));
   });
   return answer.get() == Py_True;
 }
 
-bool CPlaceStash::IsStdlibModule(PyObject* loc) {
+bool CPlaceStash::IsStdlibModule(const Location& loc) {
   if (fAnalysisFactory.IsNone()) return false;
   py::Object answer = Remembered(_fIsStdlibModule, loc, [&] { return Ask<"IsStdlibModule">(fAnalysisFactory, loc); });
   return py::IsTrue(answer.OrNone());
 }
 
-py::Object CPlaceStash::GetPrimaryLocation(PyObject* loc) {
-  if (fAnalysisFactory.IsNone()) return py::Object::Share(loc);
+Location CPlaceStash::GetPrimaryLocation(const Location& loc) {
+  if (fAnalysisFactory.IsNone()) return loc;
   return Remembered(_fPrimaryLocation, loc, [&] { return Ask<"GetPrimaryLocation">(fAnalysisFactory, loc); });
 }
 
-py::Object CPlaceStash::GetPrimaryLocForImportName(PyObject* name) {
+Location CPlaceStash::GetPrimaryLocForImportName(const String& name) {
   return Remembered(_fPrimaryLocForImportName, name, [&] {
     py::Object all = Ask<"GetAllLocsForName">(fAnalysisFactory, name, nullptr, false);
     return !all.IsNone() && py::Length(all.get()) ? py::Object::Take(PySequence_GetItem(all.get(), 0)) : py::Object();

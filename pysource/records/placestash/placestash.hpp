@@ -4,6 +4,7 @@
 // Without a factory nothing is known of any location.
 #pragma once
 
+#include "pysource/text/handles.hpp"
 #include "vexabase/destroyable/destroyable.hpp"
 
 class CPlaceStash final : public CDestroyable {
@@ -17,14 +18,14 @@ class CPlaceStash final : public CDestroyable {
   void Clear();
   void _destroy_impl();
 
-  bool IsBuiltinLoc(PyObject* loc);
-  bool IsTypingLoc(PyObject* loc);
-  py::Object GetBuiltinLoc();  // None while it isn't known
-  py::Object GetTypingLoc();
-  bool IsTypeshedPyi(PyObject* loc);
-  bool IsStdlibModule(PyObject* loc);
-  py::Object GetPrimaryLocation(PyObject* loc);
-  py::Object GetPrimaryLocForImportName(PyObject* name);  // None when there is none
+  bool IsBuiltinLoc(const Location& loc);
+  bool IsTypingLoc(const Location& loc);
+  Location GetBuiltinLoc();  // None while it isn't known
+  Location GetTypingLoc();
+  bool IsTypeshedPyi(const Location& loc);
+  bool IsStdlibModule(const Location& loc);
+  Location GetPrimaryLocation(const Location& loc);
+  Location GetPrimaryLocForImportName(const String& name);  // None when there is none
 
  private:
   // Lists of a module's locations, the one that is used first; empty while they aren't known.

@@ -7,7 +7,7 @@ static constexpr size_t kMaxOperatorText = 120;
 // The record of a literal of each type, up to where its text begins.
 struct LiteralTypes {
 #define TYPE(field, module, name) \
-  const std::string_view k##field = Keep(BuildLiteralInfo(BuiltinTypeNames().k##field##Instance.get(), {}));
+  const std::string_view k##field = Keep(BuildLiteralInfo(BuiltinTypeNames().k##field##Instance, {}));
   BUILTIN_TYPES(TYPE)
 #undef TYPE
   static std::string_view Keep(py::Object record) { return py::ViewBytes(record.release()); }
@@ -129,7 +129,7 @@ void CNodeWalker::WriteStringInfo(std::string& out, CStringLiteral& literal) {
     if (letter == 't') type = types.kTemplate;
   }
   bool has_text = _fIncludeExprText && literal.fText;
-  AppendLiteral(out, type, has_text ? py::ViewBytes(EncodeStringLiteral(literal.fText.get()).get()) : "");
+  AppendLiteral(out, type, has_text ? EncodeStringLiteral(GetUtf8PtrAndSize(literal.fText.get())).view() : "");
 }
 
 // Its terms' infos with the operators between them. Literals stand as their source text.

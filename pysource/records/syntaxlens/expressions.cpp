@@ -337,5 +337,5 @@ py::Object CStringLiteral::GetStringValue() {
   LiteralText text(*this);
   for (Py_ssize_t i = 0; i < text.PrefixLength(); ++i)
     if (text[i] == 'f' || text[i] == 'F') return {};
-  return ObjectForStringLiteral(fText.get());
+  return ObjectForStringLiteral(InfoBytes(AsUtf8(fText.get())));
 }

@@ -15,8 +15,8 @@ static void AddConstants(py::Module& m) {
   py::Object literals = py::MakeTuple(py::MakeStr("None"), py::MakeStr("True"), py::MakeStr("False"));
   m.Add("kNamedLiterals", py::Object::Take(PyFrozenSet_New(literals.get())));
   const _CBuiltinTypeNames& types = BuiltinTypeNames();
-  auto add = [&](const char* name, py::Variable& variable, const py::Object& type) {
-    variable = BuildLiteralInfo(type.get(), {});
+  auto add = [&](const char* name, py::Variable& variable, const ScopeName& type) {
+    variable = BuildLiteralInfo(type, {});
     m.Add(name, variable);
   };
   add("kListInstanceName", kListInstanceName, types.kListInstance);

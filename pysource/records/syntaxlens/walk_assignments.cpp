@@ -141,8 +141,9 @@ void CNodeWalker::_AppendEquivNode(CNode* name_node, CNode* equiv_node, BytesArg
     if (py::gAssertions)
       PrintLine(py::ViewStr(py::Format("Slow path: %R", py::ToPython(name_node).get()).get()).data());
     if (!Write(*target, name_node, {.dotted_name_only = true})) return;
-    py::Object parts = SplitTrailers(py::MakeStr(*target).get());
-    name_size = Utf8Len(PyList_GetItem(parts.get(), 0));
+    std::optional<Trailers> parts = SplitTrailers(*target);
+    if (!parts || parts->empty()) py::Raise(PyExc_TypeError, "'NoneType' object is not subscriptable");
+    name_size = parts->front().size();
     has_trailers = name_size < target->size();
   }
   std::string_view whole = *target, name = whole.substr(0, name_size), trailers = whole.substr(name_size);

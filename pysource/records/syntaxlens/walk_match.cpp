@@ -64,8 +64,7 @@ void CNodeWalker::_VisitTypeAliasStmt(CTypeAliasStmt& type_alias_stmt) {
       (*parameters += ": ") += *bound;
   }
   if (!parameters->empty()) *parameters += ']';
-  py::Object record = PackedOps().PackTypeAlias(name->fText.get(), py::MakeStr(*parameters).get(),
-                                                py::ViewBytes(definition_text.get()));
+  py::Object record = PackedOps().PackTypeAlias(name->fText.get(), *parameters, py::ViewBytes(definition_text.get()));
   AddRecord(name->fText, kSetPrefix);
   AddRecord(name->fText, record);
   _VisitNode(definition.native());

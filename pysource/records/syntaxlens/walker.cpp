@@ -141,7 +141,7 @@ void CNodeWalker::_AddNodeInfoStr(CNode* name_node, PyObject* istr) {
 void CNodeWalker::AddInstanceRecords(Utf8Part name, CNode* type) {
   auto add = [&](CNode* cls) {
     py::Object cls_name = MakeText(cls, {.dotted_name_only = true});
-    if (cls_name) AddRecord(name, GetInstanceNameForClass(cls_name.get()));
+    if (cls_name) AddRecord(name, GetInstanceNameForClass(GetUtf8PtrAndSize(cls_name.get())));
     return bool(cls_name);
   };
   if (add(type)) return;

@@ -49,8 +49,8 @@ struct Item {
     }
   }
 
-  py::Object Take(Py_ssize_t end, Py_ssize_t separator_length = 1) {
-    py::Object part = GetStrippedSlice(text, cut, end);
+  String Take(Py_ssize_t end, Py_ssize_t separator_length = 1) {
+    String part(GetStrippedSlice(text, cut, end));
     cut = end + separator_length;
     return part;
   }
@@ -58,7 +58,7 @@ struct Item {
   void CutInto(CArgTextInfo& record, Py_ssize_t end, bool defining) {
     if (star != -1) {
       bool is_double = SafeCharAt(text, star + 1) == '*';
-      record.prefix = py::Object::Share(is_double ? py::Name<"**">() : py::Name<"*">());
+      record.prefix = is_double ? String::Constant<"**">() : String::Constant<"*">();
       cut = star + 1 + is_double;
     }
     if (defining && colon != -1) {
@@ -67,7 +67,7 @@ struct Item {
     } else if (equal != -1) record.name = Take(equal);
     if (walrus != -1) record.pre_walrus = Take(walrus, 2);
 
-    py::Object rest = Take(end);
+    String rest = Take(end);
     if (!defining) (colon != -1 ? record.slice_value : record.value) = std::move(rest);
     else if (PyUnicode_GET_LENGTH(rest.get()) == 0) return;
     else if (!record.name) record.name = std::move(rest);
@@ -104,7 +104,7 @@ py::Object _ParseArgOrSubscriptItems(bool defining, py::Str args_text, Py_ssize_
       item.CutInto(*record, item_end, defining);
       pos_index = -1, pos_only = false, kw_only = true;
     } else if (are_parameters && item.IsSlash(item_end)) {
-      record->prefix = py::Object::Share(py::Name<"/">());
+      record->prefix = String::Constant<"/">();
       for (; marked < PyList_GET_SIZE(records.get()); ++marked)
         py::Native<CArgTextInfo>(PyList_GET_ITEM(records.get(), marked))->pos_only = true;
     } else {
@@ -117,7 +117,7 @@ py::Object _ParseArgOrSubscriptItems(bool defining, py::Str args_text, Py_ssize_
     // Stubs name a parameter __x to say that it has no keyword.
     if (from_pyi_file && record->name && SafeCharAt(record->name.get(), 0) == '_' &&
         SafeCharAt(record->name.get(), 1) == '_') {
-      record->name = py::Object::Take(PyUnicode_Substring(record->name.get(), 2, PY_SSIZE_T_MAX));
+      record->name = String(py::Object::Take(PyUnicode_Substring(record->name.get(), 2, PY_SSIZE_T_MAX)));
       record->pos_only = true;
     }
     record->CheckValue();
@@ -133,21 +133,21 @@ bool _SurroundedBy(py::Str s, Py_UCS4 begin_c, Py_UCS4 end_c, Py_ssize_t start, 
   return start + 2 < end && PyUnicode_READ_CHAR(s, start) == begin_c && PyUnicode_READ_CHAR(s, end - 1) == end_c;
 }
 
-static py::Object ParseEnclosed(py::Str text, Py_UCS4 opening, Py_UCS4 closing, Py_ssize_t start, Py_ssize_t end,
-                                auto parse) {
-  if (!_SurroundedBy(text, opening, closing, start, end)) return py::MakeList();
+static ArgTextInfos ParseEnclosed(py::Str text, Py_UCS4 opening, Py_UCS4 closing, Py_ssize_t start, Py_ssize_t end,
+                                  auto parse) {
+  if (!_SurroundedBy(text, opening, closing, start, end)) return ArgTextInfos::New();
   Py_ssize_t length = PyUnicode_GET_LENGTH(text);
-  return parse(AdjustPosArg(start, length) + 1, AdjustPosArg(end, length) - 1);
+  return ArgTextInfos(parse(AdjustPosArg(start, length) + 1, AdjustPosArg(end, length) - 1));
 }
 
-py::Object ParseDefArgs(py::Str args_text, Py_ssize_t start, Py_ssize_t end, bool from_pyi_file,
-                        bool all_pos_only_args) {
+ArgTextInfos ParseDefArgs(py::Str args_text, Py_ssize_t start, Py_ssize_t end, bool from_pyi_file,
+                          bool all_pos_only_args) {
   return ParseEnclosed(args_text, '(', ')', start, end, [&](Py_ssize_t first, Py_ssize_t last) {
     return _ParseArgOrSubscriptItems(true, args_text, first, last, from_pyi_file, all_pos_only_args);
   });
 }
 
-py::Object ParseInvokeArgs(py::Str args_text, Py_ssize_t start, Py_ssize_t end) {
+ArgTextInfos ParseInvokeArgs(py::Str args_text, Py_ssize_t start, Py_ssize_t end) {
   return ParseEnclosed(args_text, '(', ')', start, end, [&](Py_ssize_t first, Py_ssize_t last) {
     return _ParseArgOrSubscriptItems(false, args_text, first, last);
   });
@@ -157,7 +157,7 @@ py::Variable gParseItems;
 py::Variable gCompiledkit;
 
 // Type parameters can be read by a function that Python code has put in place of the module's own.
-py::Object ParseDefSubscripts(py::Str args_text, Py_ssize_t start, Py_ssize_t end) {
+ArgTextInfos ParseDefSubscripts(py::Str args_text, Py_ssize_t start, Py_ssize_t end) {
   return ParseEnclosed(args_text, '[', ']', start, end, [&](Py_ssize_t first, Py_ssize_t last) {
     py::Object parse_items = py::GetAttr(gCompiledkit.get(), py::Name<"_ParseArgOrSubscriptItems">());
     if (parse_items.get() == gParseItems.get())
@@ -202,10 +202,10 @@ py::Ref<CArgTextInfo> _ParseOneArg(PyObject* arg_text, Py_ssize_t pos_index, boo
 
   auto record = py::New<CArgTextInfo>();
   auto part = [&](Py_ssize_t start, Py_ssize_t end) {
-    return GetStrippedSlice(text.get(), start, std::max(start, end));
+    return String(GetStrippedSlice(text.get(), start, std::max(start, end)));
   };
   Py_ssize_t length = PyUnicode_GET_LENGTH(text.get());
-  if (stars) record->prefix = py::ToPython(stars == 1 ? "*" : "**");
+  if (stars) record->prefix = String(stars == 1 ? "*" : "**");
   record->pos_index = pos_index;
   if (colon != -1) {
     record->name = part(stars, colon);

@@ -14,15 +14,15 @@ void CArgTextInfo::CheckValue() const { CheckArgValue(value.get()); }
 void CArgTextInfo::InitWith(py::Str name, Py_ssize_t pos_index, py::Str prefix, py::Str type_hint, py::Str value,
                             bool pos_only, bool kw_only, py::Str pre_walrus, py::Str slice_value) {
   CheckArgValue(value);
-  this->name = py::Object::ShareUnlessNone(name);
+  this->name = String(py::Object::Share(name));
   this->pos_index = pos_index;
-  this->prefix = py::Object::ShareUnlessNone(prefix);
-  this->type_hint = py::Object::ShareUnlessNone(type_hint);
-  this->value = py::Object::ShareUnlessNone(value);
+  this->prefix = String(py::Object::Share(prefix));
+  this->type_hint = String(py::Object::Share(type_hint));
+  this->value = String(py::Object::Share(value));
   this->pos_only = pos_only;
   this->kw_only = kw_only;
-  this->pre_walrus = py::Object::ShareUnlessNone(pre_walrus);
-  this->slice_value = py::Object::ShareUnlessNone(slice_value);
+  this->pre_walrus = String(py::Object::Share(pre_walrus));
+  this->slice_value = String(py::Object::Share(slice_value));
   _hash_value = {};
 }
 
@@ -66,9 +66,9 @@ py::Object CArgTextInfo::Repr() const {
 
 Py_hash_t CArgTextInfo::Hash() {
   return _hash_value([&] {
-    return py::Hash(py::MakeTuple(name, py::ToPython(pos_index), prefix, type_hint, value, py::ToPython(pos_only),
-                                  py::ToPython(kw_only), pre_walrus, slice_value)
-                        .get());
+    return py::Hash(
+        py::ToPython(std::tuple(name, pos_index, prefix, type_hint, value, pos_only, kw_only, pre_walrus, slice_value))
+            .get());
   });
 }
 

@@ -2,21 +2,21 @@
 // separator counts where it stands outside brackets and string literals. Positions count characters.
 #pragma once
 
-#include "binding/binding.hpp"
+#include "pysource/text/handles.hpp"
 
 // One parameter of a definition, argument of a call or item of a subscript, as text. A value: it doesn't change once it
 // is made.
 class CArgTextInfo final : public py::Instance {
  public:
-  py::Object name;            // the parameter, or the keyword of an argument
+  String name;                // the parameter, or the keyword of an argument
   Py_ssize_t pos_index = -1;  // -1: no position
-  py::Object prefix;          // "*", "**", or "/" for the marker behind positional-only parameters
-  py::Object type_hint;       // for a type parameter its bound
-  py::Object value;           // the default, or the value of an argument
+  String prefix;              // "*", "**", or "/" for the marker behind positional-only parameters
+  String type_hint;           // for a type parameter its bound
+  String value;               // the default, or the value of an argument
   bool pos_only = false;
   bool kw_only = false;
-  py::Object pre_walrus;   // the target of an assignment expression
-  py::Object slice_value;  // in place of value when the item has a ":"
+  String pre_walrus;   // the target of an assignment expression
+  String slice_value;  // in place of value when the item has a ":"
 
   void InitWith(py::Str name, Py_ssize_t pos_index, py::Str prefix, py::Str type_hint, py::Str value, bool pos_only,
                 bool kw_only, py::Str pre_walrus, py::Str slice_value);
@@ -32,12 +32,14 @@ class CArgTextInfo final : public py::Instance {
   py::CachedHash _hash_value;
 };
 
-// Lists of CArgTextInfo. Text that isn't bracketed gives an empty list.
-py::Object ParseDefArgs(py::Str args_text, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX,
-                        bool from_pyi_file = false, bool all_pos_only_args = false);  // "(self, a: int = 1, *args)"
-py::Object ParseInvokeArgs(py::Str args_text, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);  // "(1, b=2)"
-py::Object ParseDefSubscripts(py::Str args_text, Py_ssize_t start = 0,
-                              Py_ssize_t end = PY_SSIZE_T_MAX);  // "[T: int]"
+using ArgTextInfos = py::ListOf<py::Ref<CArgTextInfo>>;
+
+// Text that isn't bracketed gives an empty list.
+ArgTextInfos ParseDefArgs(py::Str args_text, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX,
+                          bool from_pyi_file = false, bool all_pos_only_args = false);  // "(self, a: int = 1, *args)"
+ArgTextInfos ParseInvokeArgs(py::Str args_text, Py_ssize_t start = 0, Py_ssize_t end = PY_SSIZE_T_MAX);  // "(1, b=2)"
+ArgTextInfos ParseDefSubscripts(py::Str args_text, Py_ssize_t start = 0,
+                                Py_ssize_t end = PY_SSIZE_T_MAX);  // "[T: int]"
 
 // The argument with that keyword or, without one, at that position; empty when there is none.
 py::Ref<CArgTextInfo> ParseSingleInvokeArg(py::Str args_text, Py_ssize_t pos_index, py::Str name = Py_None,

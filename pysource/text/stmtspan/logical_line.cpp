@@ -19,11 +19,11 @@ void CStmtSpan::_Init(int32_t indent, int32_t start_line, int32_t line_count, co
                       bool incomplete, const SourceText& line_text, const py::Object& ltype,
                       const py::Object& embedded_exp_info, const py::Object& end_position, int32_t first_col,
                       const py::Object& local_scope) {
-  fType = ltype;
-  fToks = AsTuple(toks);
+  fType = String(ltype);
+  fToks = decltype(fToks)(AsTuple(toks));
   fTokenCount = PyTuple_GET_SIZE(fToks.get());
-  fTokTypes = AsTuple(ttypes);
-  fPositions = AsTuple(positions);
+  fTokTypes = decltype(fTokTypes)(AsTuple(ttypes));
+  fPositions = decltype(fPositions)(AsTuple(positions));
   fParsed = 0;
   fTabsInIndent = tabs_in_indent;
   fSpacesInIndent = spaces_in_indent;
@@ -33,7 +33,7 @@ void CStmtSpan::_Init(int32_t indent, int32_t start_line, int32_t line_count, co
   fFirstCol = first_col;
   fLineCount = line_count;
   fTypeEquivs = fArgTypeEquivs = {};
-  fLocalScopeName = local_scope;
+  fLocalScopeName = ScopeName(local_scope);
   fLineText = line_text;
   fScopeName = {};
   fEndPosition = end_position;
@@ -42,13 +42,13 @@ void CStmtSpan::_Init(int32_t indent, int32_t start_line, int32_t line_count, co
 
 // ---- tokens
 
-py::Object CStmtSpan::GetTokenString(Py_ssize_t i, bool skip_error_prefix) const {
+String CStmtSpan::GetTokenString(Py_ssize_t i, bool skip_error_prefix) const {
   PyObject* tok = Tokens(fToks)[i];
   if (skip_error_prefix) {
     std::string_view text = py::ViewStr(tok), source = WithoutErrorPrefix(text);
-    if (source.size() != text.size()) return py::MakeStr(source);
+    if (source.size() != text.size()) return String(source);
   }
-  return py::Object::Share(tok);
+  return String(py::Object::Share(tok));
 }
 
 int CStmtSpan::GetTokenType(Py_ssize_t i, bool skip_error_prefix) const {
@@ -85,18 +85,13 @@ py::Object CStmtSpan::ListOf(LineRecords& records) {
   return records.List();
 }
 
-static py::Object StrOrEmpty(PyObject* o) {
-  if (o == Py_None) return {};
-  if (!PyUnicode_CheckExact(o)) RaiseExpected("str", o);
-  return py::Object::Share(o);
-}
-void CStmtSpan::SetScopeName(PyObject* scope_name) {
-  fScopeName = StrOrEmpty(scope_name);
+void CStmtSpan::SetScopeName(const ScopeName& scope_name) {
+  fScopeName = scope_name;
   Items lines(GetExpLogicals().get());  // all of them, at every depth
   for (Py_ssize_t i = 0; i < lines.size(); ++i)
     py::Convert<CStmtSpan&>::From(lines[i], "exp_logicals").fScopeName = fScopeName;
 }
-void CStmtSpan::SetLocalScopeName(PyObject* scope_name) { fLocalScopeName = StrOrEmpty(scope_name); }
+void CStmtSpan::SetLocalScopeName(const ScopeName& scope_name) { fLocalScopeName = scope_name; }
 
 // ---- embedded expressions
 
@@ -104,7 +99,8 @@ void _CEmbeddedExpInfo::Init(PyObject* exp_logicals, PyObject* toks, PyObject* t
   fAllToks = py::Object::Take(PySequence_Tuple(toks));
   fAllTokTypes = py::Object::Take(PySequence_Tuple(tok_types));
   fAllPositions = py::Object::Take(PySequence_Tuple(positions));
-  fExpLogicals = py::Object::Take(exp_logicals == Py_None ? PyTuple_New(0) : PySequence_Tuple(exp_logicals));
+  fExpLogicals = decltype(fExpLogicals)(
+      py::Object::Take(exp_logicals == Py_None ? PyTuple_New(0) : PySequence_Tuple(exp_logicals)));
 }
 
 const _CEmbeddedExpInfo* CStmtSpan::EmbeddedExpInfo() const {
@@ -115,9 +111,9 @@ const _CEmbeddedExpInfo* CStmtSpan::EmbeddedExpInfo() const {
   return native;
 }
 
-py::Object CStmtSpan::GetExpLogicals() const {
+py::TupleOf<py::Ref<CStmtSpan>> CStmtSpan::GetExpLogicals() const {
   const _CEmbeddedExpInfo* info = EmbeddedExpInfo();
-  return info && info->fExpLogicals ? info->fExpLogicals : py::Object::Take(PyTuple_New(0));
+  return info && info->fExpLogicals ? info->fExpLogicals : py::TupleOf<py::Ref<CStmtSpan>>(py::MakeTuple());
 }
 
 py::Object CStmtSpan::ExpLogicalsAt(PyObject* lineno, PyObject* col) const {
@@ -161,7 +157,7 @@ static py::Ref<_CEmbeddedExpInfo> CopyInfo(const _CEmbeddedExpInfo& info, Copies
   py::Object lines = py::MakeList();
   for (py::Object line : py::Each(info.fExpLogicals.OrNone()))
     py::Append(lines.get(), CopyLine(py::Convert<CStmtSpan&>::From(line.get(), "exp_logicals"), copies).get());
-  copy->fExpLogicals = AsTuple(lines);
+  copy->fExpLogicals = py::TupleOf<py::Ref<CStmtSpan>>(AsTuple(lines));
   return copy;
 }
 

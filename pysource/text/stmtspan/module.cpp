@@ -7,6 +7,11 @@
 #include "pysource/text/stmtspan/reader.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 
+static ScopeName StrOrEmpty(PyObject* o) {
+  if (o != Py_None && !PyUnicode_CheckExact(o)) py::RaiseExpected("str", o);
+  return ScopeName(py::Object::Share(o));
+}
+
 py::Object _GetWordsFromText(PyObject* txt);
 
 namespace {
@@ -163,8 +168,9 @@ void AddLines(py::Module& module) {
         line.fLineCount = py::Convert<Int32>::From(line_count, nullptr);
       }>("SetLineRange", {{"first_lineno"}, {"line_count"}})
       .Method<[](Line& line, Int8 parsed) { line.SetParsed(parsed); }>("SetParsed", {{"parsed"}})
-      .Method<&Line::SetScopeName>("SetScopeName", {{"scope_name"}})
-      .Method<&Line::SetLocalScopeName>("SetLocalScopeName", {{"scope_name"}})
+      .Method<[](Line& line, PyObject* name) { line.SetScopeName(StrOrEmpty(name)); }>("SetScopeName", {{"scope_name"}})
+      .Method<[](Line& line, PyObject* name) { line.SetLocalScopeName(StrOrEmpty(name)); }>("SetLocalScopeName",
+                                                                                            {{"scope_name"}})
       .Method<&Line::ClearDerivedInfo>("ClearDerivedInfo")
       .Method<&Line::ExpLogicalsAt>("GetExpLogicals", {{"lineno", -1}, {"col", -1}})
       .Method<[](Line& line, PyObject* token_i) {
@@ -393,10 +399,8 @@ void AddFunctions(py::Module& module) {
       "IsEitherKindOfImport", {{"logical"}});
 
   module.Function<[] { return py::New<CStmtSpanParser>(); }>("CreateStmtSpanParser");
-  module.Function<[](py::Str text, Py_ssize_t first_lineno) { return LogicalsForText(text, first_lineno); }>(
-      "LogicalsForText", {{"text"}, {"first_lineno", 0}});
-  module.Function<[](py::Str text, Py_ssize_t first_lineno) { return SingleLogicalForText(text, first_lineno); }>(
-      "SingleLogicalForText", {{"text"}, {"first_lineno", 0}});
+  module.Function<&LogicalsForText>("LogicalsForText", {{"text"}, {"first_lineno", 0}});
+  module.Function<&SingleLogicalForText>("SingleLogicalForText", {{"text"}, {"first_lineno", 0}});
   module.Function<&CreateLogical>("CreateLogical", {LINE_DATA,
                                                     {"ltype", nullptr},
                                                     {"end_position", nullptr},

@@ -245,17 +245,17 @@ py::Object CStmtSpanParser::GetStmtSpanList(PyObject* readline, Py_ssize_t linen
   return Read(read_state, line_count);
 }
 
-py::Object LogicalsForText(PyObject* text, Py_ssize_t first_lineno) {
-  _CReadState read_state(text == Py_None ? std::string_view() : GetUtf8PtrAndSize(text), first_lineno);
+StmtSpans LogicalsForText(const StringArg& text, Py_ssize_t first_lineno) {
+  _CReadState read_state(text.view(), first_lineno);
   try {
-    return CStmtSpanParser::Read(read_state);
+    return StmtSpans(CStmtSpanParser::Read(read_state));
   } catch (const py::Error& error) {  // binary data
     if (!error.Is(PyExc_ValueError)) throw;
-    return py::MakeList();
+    return StmtSpans::New();
   }
 }
 
-py::Object SingleLogicalForText(PyObject* text, Py_ssize_t first_lineno) {
-  py::Object lines = LogicalsForText(text, first_lineno);
-  return PyList_GET_SIZE(lines.get()) == 1 ? py::Object::Share(PyList_GET_ITEM(lines.get(), 0)) : py::Object::None();
+py::Ref<CStmtSpan> SingleLogicalForText(const StringArg& text, Py_ssize_t first_lineno) {
+  StmtSpans lines = LogicalsForText(text, first_lineno);
+  return lines.size() == 1 ? lines[0] : nullptr;
 }

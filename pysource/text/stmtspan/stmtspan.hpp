@@ -49,6 +49,7 @@ extern py::Variable kErrorTokenPrefix;
 inline constexpr std::string_view kErrorTokenPrefixText = "<errortoken> ";
 
 class CStmtSpan;
+using StmtSpans = py::ListOf<py::Ref<CStmtSpan>>;
 
 // The expressions in a logical line (f-string fields, type hints in comments and strings), and all the line's tokens:
 // the line itself has each f-string as one token.
@@ -57,7 +58,7 @@ class _CEmbeddedExpInfo final : public py::Instance {
   py::Object fAllToks;
   py::Object fAllTokTypes;
   py::Object fAllPositions;
-  py::Object fExpLogicals;  // tuple of CStmtSpan: each expression is followed by those embedded in it
+  py::TupleOf<py::Ref<CStmtSpan>> fExpLogicals;  // each expression is followed by those embedded in it
 
   PY_COLLECTED(py::Instance, fAllToks, fAllTokTypes, fAllPositions, fExpLogicals)
 
@@ -80,10 +81,10 @@ struct py::Convert<SourceText> {
 
 class CStmtSpan final : public py::Instance {
  public:
-  py::Object fType;       // one of the statement types
-  py::Object fToks;       // tuple of str
-  py::Object fTokTypes;   // tuple of token ids
-  py::Object fPositions;  // tuple of (row from the line's first, column in UTF-8 bytes)
+  Unchecked<String> fType;  // one of the statement types
+  py::TupleOf<String> fToks;
+  py::TupleOf<int> fTokTypes;                   // token ids
+  py::TupleOf<std::pair<int, int>> fPositions;  // (row from the line's first, column in UTF-8 bytes)
   int8_t fParsed = 0;
   int8_t fTabsInIndent = 0;
   int8_t fSpacesInIndent = 0;
@@ -95,9 +96,9 @@ class CStmtSpan final : public py::Instance {
   int32_t fTokenCount = 0;
   LineRecords fTypeEquivs;
   LineRecords fArgTypeEquivs;  // those of parameters
-  py::Object fLocalScopeName;  // what a class or def line defines
+  ScopeName fLocalScopeName;   // what a class or def line defines
   SourceText fLineText;
-  py::Object fScopeName;  // where the line lies
+  ScopeName fScopeName;  // where the line lies
   py::Object fEndPosition;
   py::Object _fEmbeddedExpInfo;  // a _CEmbeddedExpInfo, if there are any
 
@@ -105,10 +106,12 @@ class CStmtSpan final : public py::Instance {
 
   // Quick access for native code; the index must be within the line's tokens.
   PyObject* TokenText(Py_ssize_t i) const { return PyTuple_GET_ITEM(fToks.get(), i); }
+  std::string_view Token(Py_ssize_t i) const { return py::ViewStr(TokenText(i)); }
   int TokenId(Py_ssize_t i) const { return IntAt(fTokTypes.get(), i); }
   int TokenRow(Py_ssize_t i) const { return IntAt(PositionAt(i), 0); }
   int TokenColumn(Py_ssize_t i) const { return IntAt(PositionAt(i), 1); }
   bool IsOfType(PyObject* type) const { return fType.get() == type || py::Equal(fType.OrNone(), type); }
+  bool IsOfType(const py::Variable& type) const { return IsOfType(type.get()); }
 
   void _Init(int32_t indent, int32_t start_line, int32_t line_count, const py::Object& toks, const py::Object& ttypes,
              const py::Object& positions, bool spaces_in_indent, bool tabs_in_indent, bool incomplete,
@@ -116,7 +119,7 @@ class CStmtSpan final : public py::Instance {
              const py::Object& end_position, int32_t first_col, const py::Object& local_scope);
   py::Ref<CStmtSpan> Copy() const;
 
-  py::Object GetTokenString(Py_ssize_t i, bool skip_error_prefix = false) const;
+  String GetTokenString(Py_ssize_t i, bool skip_error_prefix = false) const;
   int GetTokenType(Py_ssize_t i, bool skip_error_prefix = false) const;  // judged by the token's text
   py::Object _GetEndPosition(Py_ssize_t token_i = -1) const;
 
@@ -126,10 +129,10 @@ class CStmtSpan final : public py::Instance {
   py::Object ListOf(LineRecords& records);  // as Python sees them: None when there are none
   void ClearDerivedInfo() { fTypeEquivs = fArgTypeEquivs = {}; }
   void SetParsed(int8_t parsed) { fParsed = parsed; }
-  void SetScopeName(PyObject* scope_name);  // also that of the embedded expressions
-  void SetLocalScopeName(PyObject* scope_name);
+  void SetScopeName(const ScopeName& scope_name);  // also that of the embedded expressions
+  void SetLocalScopeName(const ScopeName& scope_name);
 
-  py::Object GetExpLogicals() const;  // tuple of CStmtSpan
+  py::TupleOf<py::Ref<CStmtSpan>> GetExpLogicals() const;
   const _CEmbeddedExpInfo* EmbeddedExpInfo() const;
   py::Object ExpLogicalsAt(PyObject* lineno, PyObject* col) const;
 
@@ -156,8 +159,9 @@ inline bool IsScopeStartLogical(const CStmtSpan& line) {
 
 // ---- making lines. CStmtSpanParser reads them from a callback.
 
-py::Object LogicalsForText(PyObject* text, Py_ssize_t first_lineno = 0);       // list of CStmtSpan
-py::Object SingleLogicalForText(PyObject* text, Py_ssize_t first_lineno = 0);  // None unless the text is one line
+StmtSpans LogicalsForText(const StringArg& text, Py_ssize_t first_lineno = 0);
+py::Ref<CStmtSpan> SingleLogicalForText(const StringArg& text,
+                                        Py_ssize_t first_lineno = 0);  // empty unless the text is one line
 
 // ---- token lists: lists or tuples of str
 

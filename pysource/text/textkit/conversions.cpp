@@ -69,24 +69,24 @@ py::Object Intern(PyObject* s) {
   return py::Object::Take(s);
 }
 
-py::Object Utf8Concat(std::initializer_list<Utf8Part> parts) {
+InfoBytes Utf8Concat(std::initializer_list<Utf8Part> parts) {
   size_t size = 0;
   for (const Utf8Part& part : parts) size += part.text.size();
   py::Object joined = py::Object::Take(PyBytes_FromStringAndSize(nullptr, size));
   char* to = PyBytes_AS_STRING(joined.get());
   for (const Utf8Part& part : parts) to = std::copy(part.text.begin(), part.text.end(), to);
-  return joined;
+  return InfoBytes(std::move(joined));
 }
 
-py::Object StrConcat(std::initializer_list<Utf8Part> parts) {
+String StrConcat(std::initializer_list<Utf8Part> parts) {
   size_t size = 0;
   bool is_ascii = true;
   for (const Utf8Part& part : parts) {
     size += part.text.size();
     is_ascii = is_ascii && std::none_of(part.text.begin(), part.text.end(), [](char c) { return c & 0x80; });
   }
-  if (!is_ascii) return py::MakeStr(py::ViewBytes(Utf8Concat(parts).get()));
-  py::Object joined = py::Object::Take(PyUnicode_New(size, 127));
+  if (!is_ascii) return String(Utf8Concat(parts).view());
+  String joined(py::Object::Take(PyUnicode_New(size, 127)));
   if (size == 0) return joined;  // the one empty str
   auto* to = PyUnicode_1BYTE_DATA(joined.get());
   for (const Utf8Part& part : parts) to = std::copy(part.text.begin(), part.text.end(), to);

@@ -10,7 +10,7 @@
 #include <string>
 #include <string_view>
 
-#include "binding/binding.hpp"
+#include "pysource/text/handles.hpp"
 
 // ---- conversions. The whole of a text that has the wanted form already is the very same object.
 
@@ -50,8 +50,8 @@ struct Utf8Part {
   Utf8Part(PyObject* s) : text(s && s != Py_None ? GetUtf8PtrAndSize(s) : std::string_view()) {}
   Utf8Part(const py::Object& s) : Utf8Part(s.get()) {}
 };
-py::Object Utf8Concat(std::initializer_list<Utf8Part> parts);
-py::Object StrConcat(std::initializer_list<Utf8Part> parts);  // the same as a str
+InfoBytes Utf8Concat(std::initializer_list<Utf8Part> parts);
+String StrConcat(std::initializer_list<Utf8Part> parts);  // the same as a str
 
 inline py::Object Utf8Concat5(PyObject* s0, PyObject* s1, PyObject* s2, PyObject* s3, PyObject* s4) {
   return Utf8Concat({s0, s1, s2, s3, s4});
