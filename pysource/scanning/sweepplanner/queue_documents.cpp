@@ -1,0 +1,57 @@
+// The scans of what the user is looking at go first. Nothing moves back when a document is hidden again.
+#include "pysource/scanning/sweepplanner/scan_queue.hpp"
+
+void _CScanQueue::UpdateForVisibleDocuments(const Location& active_loc, const LocationList& visible_locs) {
+  OrderedSet<Location> in_order;
+  if (active_loc) in_order.Add(active_loc);
+  in_order.Add(visible_locs);
+  auto visible = py::SetOf<Location>::Of(in_order);
+  if (py::Equal(active_loc.OrNone(), _fActiveDocLoc.OrNone()) && py::Equal(visible.get(), _fVisibleDocLocs.OrNone()))
+    return;
+  _fActiveDocLoc = active_loc;
+  _fVisibleDocLocs = visible;
+  for (const Location& loc : in_order | std::views::reverse) BringForward(loc);
+}
+
+void _CScanQueue::BringForward(const Location& loc) {
+  std::optional<LocationInfo> info = _fPerLocationInfo.Get(loc);
+  if (!info) return;
+  OrderedSet<std::pair<String, ScanPriority>> queues;
+  for (auto [scan, priority] : info->second) queues.Add({scan.second, priority});
+  for (const auto& [scan_name, priority] : queues) {
+    py::Ref<_CSingleScanQueue> queue = _GetSingleQueue(scan_name, priority);
+    if (priority <= kInteractivePriority) queue.For("fOrderedDict").ScopesOf(loc, true);
+    else _MoveScansBetweenQueues(loc, {}, queue, _GetSingleQueue(scan_name, kInteractivePriority));
+  }
+}
+
+static QueuedScopes TakeNamed(_CSingleScanQueue& queue, const Location& loc, const std::vector<String>& names) {
+  QueuedScopes queued = queue.ScopesOf(loc, false), taken(py::MakeList());
+  if (queued.empty()) return taken;
+  for (const String& name : names)
+    if (py::Ref<CScope> scope = queued.Take(name)) taken.Insert(scope);
+  if (queued.empty()) queue.Take(loc);
+  return taken;
+}
+
+void _CScanQueue::_MoveScansBetweenQueues(const Location& loc, const std::optional<std::vector<String>>& names_to_move,
+                                          const py::Ref<_CSingleScanQueue>& from,
+                                          const py::Ref<_CSingleScanQueue>& to) {
+  String scan_name = to.For("fScanName").fScanName;
+  py::Assert(from.For("fScanName").fScanName == scan_name);
+  std::optional<LocationInfo> info = _fPerLocationInfo.Get(loc);
+  if (!info) return;
+  QueuedScopes moved = names_to_move ? TakeNamed(*from, loc, *names_to_move) : from->Take(loc);
+  if (moved.empty()) return;
+
+  QueuedScopes there = to->ScopesOf(loc, true);
+  if (there.HoldsWholeFile()) {
+    for (py::Ref<CScope> scope : moved) _RemoveScanFromPerLocationMap(scope, scan_name, from->fPriority);
+    return;
+  }
+  if (there.empty()) to->Put(loc, moved, true);
+  else if (moved.HoldsWholeFile()) ReplaceByWholeFile(there, moved[0], scan_name, to->fPriority);
+  else
+    for (py::Ref<CScope> scope : moved) there.Insert(scope);
+  for (py::Ref<CScope> scope : moved) info->second.Set({scope, scan_name}, to->fPriority);
+}

@@ -1,0 +1,20 @@
+// What tests and debugging can have counted, called and printed. None of it changes what is scanned.
+#pragma once
+
+#include "pysource/text/handles.hpp"
+
+inline bool _gMemTraceEnabled = false;  // a line for each scanner that begins to wait for data
+inline bool _gDbgDerivedStats = false;  // requests are counted by the site that makes them
+inline py::Variable kDbgScanHook;       // called with each item before it is scanned
+inline py::Variable kDbgRefineStats;    // a dict for the refinement policy's answers and the collections within bursts
+
+void ReadDebugSwitchesFromEnvironment();
+
+void _DbgCountQueued(const char* site, const String& scan_name, Py_ssize_t asked, Py_ssize_t added);
+void _DbgReportDerived(py::Object tag, py::Object coord);
+
+// stats[key] = stats.get(key, 0) + amount
+void AddToStatistic(const py::Object& stats, const py::Object& key, const py::Object& amount);
+inline void AddToStatistic(const py::Object& stats, std::string_view key, auto amount) {
+  AddToStatistic(stats, py::MakeStr(key), py::ToPython(amount));
+}
