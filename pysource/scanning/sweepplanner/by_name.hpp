@@ -33,7 +33,8 @@ struct Keyword {
 template <py::Text name>
 py::Object AskWith(const py::Object& o, std::initializer_list<Keyword> keywords, const auto&... args) {
   py::Object dict = py::MakeDict(), positional = py::MakeTuple(py::ToPython(args)...);
-  for (const Keyword& keyword : keywords) py::Check(PyDict_SetItemString(dict.get(), keyword.name, keyword.value.get()));
+  for (const Keyword& keyword : keywords)
+    py::Check(PyDict_SetItemString(dict.get(), keyword.name, keyword.value.get()));
   return py::Object::Take(PyObject_Call(Attr<name>(o).get(), positional.get(), dict.get()));
 }
 

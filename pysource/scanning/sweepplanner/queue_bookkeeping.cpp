@@ -4,8 +4,6 @@
 
 using namespace sweep;
 
-static py::SetOf<Location> SetOfOne(const Location& loc) { return py::SetOf<Location>::Of(std::array{loc}); }
-
 py::Ref<_CSingleScanQueue> _CScanQueue::_GetSingleQueue(const String& scan_name, ScanPriority priority) {
   if (!_fScansToOrder) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
   std::optional<Py_ssize_t> order = _fScansToOrder.Get(scan_name);

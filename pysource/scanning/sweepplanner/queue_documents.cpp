@@ -17,7 +17,7 @@ void _CScanQueue::BringForward(const Location& loc) {
   std::optional<LocationInfo> info = _fPerLocationInfo.Get(loc);
   if (!info) return;
   OrderedSet<std::pair<String, ScanPriority>> queues;
-  for (auto [scan, priority] : info->second) queues.Add({scan.second, priority});
+  for (auto [scan, priority] : info->second) queues.Add({scan.scan_name, priority});
   for (const auto& [scan_name, priority] : queues) {
     py::Ref<_CSingleScanQueue> queue = _GetSingleQueue(scan_name, priority);
     if (priority <= kInteractivePriority) queue.For("fOrderedDict").ScopesOf(loc, true);

@@ -137,10 +137,10 @@ static void RegisterWaiting(py::Class<Queue>& queue) {
       .Method<&Queue::ReleaseExpiredItemsWaitingForPrimaryScan>("ReleaseExpiredItemsWaitingForPrimaryScan", {{"now"}})
       .Method<&Queue::DiscardItemsWaitingForPrimaryScan>("DiscardItemsWaitingForPrimaryScan", {{"loc_seq"}})
       .Method<[](Queue& q, py::Tuple key, py::Set needed_locs) {
-        q.__DiscardWaitingKey(py::As<Queue::WaitingKey>(key.get()), Typed<Location>(needed_locs));
+        q.DiscardWaitingKey(py::As<Queue::WaitingKey>(key.get()), Typed<Location>(needed_locs));
       }>("_CScanQueue__DiscardWaitingKey", {{"key"}, {"needed_locs"}})
       .Method<[](Queue& q, py::List released) {
-        return q.__RequeueWaitingItems(py::As<std::vector<ScanItem>>(released.get()));
+        return q.RequeueWaitingItems(py::As<std::vector<ScanItem>>(released.get()));
       }>("_CScanQueue__RequeueWaitingItems", {{"released"}});
 }
 

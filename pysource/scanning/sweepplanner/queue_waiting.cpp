@@ -31,7 +31,7 @@ void _CScanQueue::_MoveScansForLocToWaitingForInspect(const Location& loc, std::
   PendingScans pending = GetPendingDictForLoc(loc);
   if (!pending) return;
   std::vector<ScanItem> items;
-  for (const auto& [scan, priority] : ItemsOf(pending)) items.emplace_back(scan.first, scan.second, priority);
+  for (const auto& [scan, priority] : ItemsOf(pending)) items.emplace_back(scan.scope, scan.scan_name, priority);
   if (!check_priority) check_priority = _fWholeFilesToCheck.Get(loc);
   RemoveAllForLocations({loc}, {}, false);
   _AddItemsWaitingForInspect(loc, items);
@@ -85,7 +85,7 @@ void _CScanQueue::DropWaitingForData(const ScanItem& item) { _fScanItemsWaitingF
 
 void _CScanQueue::AddItemWaitingForPrimaryScan(const ScanItem& item, const py::SetOf<Location>& needed_locs,
                                                double give_up_time) {
-  auto [scope, scan_name] = item.pair();
+  auto [scope, scan_name] = item.request();
   RemoveScan(scope, scan_name, item.priority(), false);
   WaitingKey key(LocOf(scope), scope->name, scan_name);
   _fItemsWaitingForPrimary.Set(key, {item, py::SetOf<Location>::Of(needed_locs), give_up_time});
@@ -112,7 +112,7 @@ bool _CScanQueue::ReleaseItemsWaitingForPrimaryScan(const LocationList& scanned_
     std::stable_sort(released.begin() + released_before, released.end(),
                      [](const ScanItem& a, const ScanItem& b) { return SortsBefore(a.scope(), b.scope()); });
   }
-  return __RequeueWaitingItems(released);
+  return RequeueWaitingItems(released);
 }
 
 bool _CScanQueue::ReleaseExpiredItemsWaitingForPrimaryScan(double now) {
@@ -122,19 +122,19 @@ bool _CScanQueue::ReleaseExpiredItemsWaitingForPrimaryScan(double now) {
     const auto& [item, needed_locs, give_up_time] = held;
     if (now < give_up_time) continue;
     released.push_back(item);
-    __DiscardWaitingKey(key, needed_locs);
+    DiscardWaitingKey(key, needed_locs);
   }
-  return __RequeueWaitingItems(released);
+  return RequeueWaitingItems(released);
 }
 
 void _CScanQueue::DiscardItemsWaitingForPrimaryScan(const LocationList& own_locs) {
   if (_fItemsWaitingForPrimary.empty() || own_locs.empty()) return;
   auto unwanted = py::SetOf<Location>::Of(own_locs);
   for (const auto& [key, held] : ItemsOf(_fItemsWaitingForPrimary))
-    if (unwanted.Contains(std::get<Location>(key))) __DiscardWaitingKey(key, std::get<py::SetOf<Location>>(held));
+    if (unwanted.Contains(std::get<Location>(key))) DiscardWaitingKey(key, std::get<py::SetOf<Location>>(held));
 }
 
-void _CScanQueue::__DiscardWaitingKey(const WaitingKey& key, const py::SetOf<Location>& needed_locs) {
+void _CScanQueue::DiscardWaitingKey(const WaitingKey& key, const py::SetOf<Location>& needed_locs) {
   py::Check(PyObject_DelItem(_fItemsWaitingForPrimary.OrNone(), py::ToPython(key).get()));
   for (Location loc : needed_locs) {
     py::SetOf<WaitingKey> keys = _fWaitingKeysByNeededLoc.Get(loc);
@@ -143,7 +143,7 @@ void _CScanQueue::__DiscardWaitingKey(const WaitingKey& key, const py::SetOf<Loc
   }
 }
 
-bool _CScanQueue::__RequeueWaitingItems(const std::vector<ScanItem>& released) {
+bool _CScanQueue::RequeueWaitingItems(const std::vector<ScanItem>& released) {
   for (const ScanItem& item : released) Requeue(item, "requeue-after-primary");
   return !released.empty();
 }

@@ -7,8 +7,7 @@ using namespace sweep;
 
 void _CScanQueue::Init(py::Object location_data_cache) {
   CDestroyable::Init({"locations-added", "locations-removed"});
-  auto renew = [](auto&... tables) { ((tables = std::remove_reference_t<decltype(tables)>::New()), ...); };
-  renew(_fScansToOrder, _fOrderedQueues, _fPerLocationInfo, _fPerScanNameCounts, _fPendingLocationsAdded,
+  Renew(_fScansToOrder, _fOrderedQueues, _fPerLocationInfo, _fPerScanNameCounts, _fPendingLocationsAdded,
         _fPendingLocationsRemoved, _fVisibleDocLocs, _fWaitingForInspectByLoc, _fItemsWaitingForPrimary,
         _fWaitingKeysByNeededLoc, _fScanItemsWaitingForData, _fWholeFilesToCheck);
   _fCompletedCount = CountsBy<ScanItem>::New(PyLong_Type);
@@ -35,7 +34,7 @@ void _CScanQueue::Clear() {
   _fWaitingKeysByNeededLoc.Clear();
   auto removed = py::SetOf<Location>::Of(KeysOf(_fPerLocationInfo));
   for (py::Ref<_CSingleScanQueue> queue : _fOrderedQueues) queue.For("destroy").destroy();
-  _fOrderedQueues = decltype(_fOrderedQueues)::New();
+  Renew(_fOrderedQueues);
   _fPerLocationInfo.Clear();
   _fPerScanNameCounts.Clear();
   _fWaitingForInspectByLoc.Clear();
@@ -148,7 +147,7 @@ std::optional<_CScanQueue::FilesToCheck> _CScanQueue::PopWholeFilesToCheck(Py_ss
 // ---- completing and removing
 
 void _CScanQueue::ScanCompleted(const ScanItem& item) {
-  auto [scope, scan_name] = item.pair();
+  auto [scope, scan_name] = item.request();
   AddToCount(_fCompletedCount, ScanItem(scope, scan_name, {}), 1);
   RemoveScan(scope, scan_name, item.priority());
 }
@@ -181,8 +180,8 @@ void _CScanQueue::RemoveAllForLocations(const LocationList& locs, const py::SetO
     bool any_stays = false;
     if (std::optional<LocationInfo> info = _fPerLocationInfo.Get(loc))
       for (const auto& [scan, priority] : ItemsOf(info->second)) {
-        if (scan_name_set && !scan_name_set.Contains(scan.second)) any_stays = true;
-        else RemoveScan(scan.first, scan.second, priority, remove_waiting);
+        if (scan_name_set && !scan_name_set.Contains(scan.scan_name)) any_stays = true;
+        else RemoveScan(scan.scope, scan.scan_name, priority, remove_waiting);
       }
     if (remove_waiting && !any_stays) _fWaitingForInspectByLoc.Erase(loc);
   }

@@ -1,6 +1,4 @@
 // Every scan that is still to be done: those that can run, in the order in which they will, and those that wait.
-//
-// Python reads the tables, so they are the interpreter's own containers. They cost little beside a scan.
 #pragma once
 
 #include "pysource/scanning/sweepplanner/scan_item.hpp"
@@ -48,7 +46,7 @@ class _CSingleScanQueue : public CDestroyable {
 
 class _CScanQueue : public CDestroyable {
  public:
-  using PendingScans = py::DictOf<ScanPair, ScanPriority>;
+  using PendingScans = py::DictOf<ScanRequest, ScanPriority>;
   using LocationInfo = std::pair<CountsBy<String>, PendingScans>;  // how many scans of each name, and which
   using Totals = std::pair<Py_ssize_t, Py_ssize_t>;                // scans, and the locations that they are in
   using InspectionWait = std::pair<py::SetOf<ScanItem>, std::optional<ScanPriority>>;  // and a whole-file check
@@ -137,8 +135,8 @@ class _CScanQueue : public CDestroyable {
   virtual bool ReleaseItemsWaitingForPrimaryScan(const LocationList& scanned_locs);
   virtual bool ReleaseExpiredItemsWaitingForPrimaryScan(double now);
   virtual void DiscardItemsWaitingForPrimaryScan(const LocationList& own_locs);
-  void __DiscardWaitingKey(const WaitingKey& key, const py::SetOf<Location>& needed_locs);
-  bool __RequeueWaitingItems(const std::vector<ScanItem>& released);
+  void DiscardWaitingKey(const WaitingKey& key, const py::SetOf<Location>& needed_locs);
+  bool RequeueWaitingItems(const std::vector<ScanItem>& released);
 
   // ---- queue_documents.cpp: what the user is looking at goes first
   virtual void UpdateForVisibleDocuments(const Location& active_loc, const LocationList& visible_locs);

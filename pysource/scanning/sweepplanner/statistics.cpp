@@ -16,9 +16,9 @@ void ReadDebugSwitchesFromEnvironment() {
   _gDbgDerivedStats = Ask<"get", bool>(environment, "VEXA_TEST_DERIVED_SCAN_STATS");
 }
 
-void AddToStatistic(const py::Object& stats, const py::Object& key, const py::Object& amount) {
-  py::Object sum = py::Object::Take(PyNumber_Add(Ask<"get">(stats, key, 0).get(), amount.get()));
-  py::Check(PyObject_SetItem(stats.OrNone(), key.OrNone(), sum.get()));
+void AddToStatistic(const py::Object& stats, std::string_view key, std::variant<int, double> amount) {
+  py::Object more = std::visit([](auto number) { return py::ToPython(number); }, amount);
+  Ask<"__setitem__">(stats, key, py::Object::Take(PyNumber_Add(Ask<"get">(stats, key, 0).get(), more.get())));
 }
 
 void _DbgCountQueued(const char* site, const String& scan_name, Py_ssize_t asked, Py_ssize_t added) {

@@ -1,6 +1,8 @@
 // What tests and debugging can have counted, called and printed. None of it changes what is scanned.
 #pragma once
 
+#include <variant>
+
 #include "pysource/text/handles.hpp"
 
 inline bool _gMemTraceEnabled = false;  // a line for each scanner that begins to wait for data
@@ -14,7 +16,4 @@ void _DbgCountQueued(const char* site, const String& scan_name, Py_ssize_t asked
 void _DbgReportDerived(py::Object tag, py::Object coord);
 
 // stats[key] = stats.get(key, 0) + amount
-void AddToStatistic(const py::Object& stats, const py::Object& key, const py::Object& amount);
-inline void AddToStatistic(const py::Object& stats, std::string_view key, auto amount) {
-  AddToStatistic(stats, py::MakeStr(key), py::ToPython(amount));
-}
+void AddToStatistic(const py::Object& stats, std::string_view key, std::variant<int, double> amount);

@@ -1,0 +1,111 @@
+// What the coordinator forgets, drops and asks for again when a text changes.
+#include "pysource/scanning/sweepplanner/sweepplanner.hpp"
+
+using namespace sweep;
+
+// The file's scans are no longer too recent, nor have they used up their refinements or their failures.
+void CSweepPlanner::AllowRescans(const Location& loc) {
+  _fLastScanCompleted.Erase(loc);
+  _fDerivedRefinementPolicy.For("ClearForLoc").ClearForLoc(loc);
+  _ClearScanFailuresForLoc(loc);
+}
+
+void CSweepPlanner::ClearLastScanInfo(const LocationList& locs) {
+  for (const Location& loc : locs) {
+    _fMTimeAtLastWholeFileCheck.Erase(loc);
+    AllowRescans(loc);
+  }
+}
+
+void CSweepPlanner::ClearAllScanRecency() {
+  _fLastScanCompleted.Clear();
+  _fMTimeAtLastWholeFileCheck.Clear();
+  _fDerivedRefinementPolicy.For("Clear").Clear();
+  _fScanFailureCounts.Clear();
+}
+
+void CSweepPlanner::_ClearScanFailuresForLoc(const Location& loc) {
+  if (_fScanFailureCounts.empty()) return;
+  for (const ScanRequest& scan : KeysOf(_fScanFailureCounts))
+    if (py::Equal(LocOf(scan.scope).OrNone(), loc.OrNone())) _fScanFailureCounts.Erase(scan);
+}
+
+// ---- unfinished scans. Their items stay queued, and start afresh.
+
+static const Location& LocOf(const Location& key) { return key; }
+static const Location& LocOf(const std::pair<Location, ScopeName>& key) { return key.first; }
+
+// A scanner would go on with the lines that it began with.
+void CSweepPlanner::DropUnfinishedScans(const LocationCollection& locs) {
+  auto drop_from = [&](const auto& scanners) {
+    for (const auto& key : KeysOf(scanners))
+      if (!locs || locs.Contains(LocOf(key))) DropUnfinishedScan(scanners, key);
+  };
+  drop_from(fActivePrimaryWholeFileScanners);
+  drop_from(fActivePrimarySingleBlockReaders);
+  drop_from(fActiveSecondaryWholeFileScanners);
+  drop_from(fActiveSecondarySingleBlockReaders);
+}
+
+void CSweepPlanner::AbandonScansDependingOnLocs(const LocationCollection& locs) {
+  auto abandon_in = [&](const auto& scanners, const char* message) {
+    for (const auto& [key, scanner] : ItemsOf(scanners)) {
+      if (!Ask<"DependsOnLocs", bool>(scanner, locs, LocOf(key))) continue;
+      Log(message, key);
+      scanners.Erase(key);
+      scanner.destroy();
+    }
+  };
+  abandon_in(fActiveSecondaryWholeFileScanners, "Abandoning whole file secondary scan of %r: dep changed");
+  abandon_in(fActiveSecondarySingleBlockReaders, "Abandoning secondary scan of %r: dep changed");
+}
+
+// ---- the IDE's signals. Those from the savable manager and the factory still arrive after the coordinator's end.
+
+static LocationCollection SetWith(const Location& loc) { return py::As<LocationCollection>(SetOfOne(loc)); }
+
+void CSweepPlanner::OnModified(const py::Object& ana) {
+  ModTime matched = Attr<"fMatchedDiskMTime", ModTime>(Attr<"fLogicalCache">(ana));
+  Location loc = Attr<"fLocation", Location>(ana);
+  if (matched && py::As<double>(matched) > 0 && matched == _fMTimeAtLastWholeFileCheck.Get(loc)) return;
+  DropUnfinishedScans(SetWith(loc));
+  ClearLastScanInfo({loc});
+  AbandonScansDependingOnLocs(SetWith(loc));
+}
+
+void CSweepPlanner::OnBufferChange(const py::Object& text_cache) {
+  Location loc = Attr<"fLocation", Location>(text_cache);
+  DropUnfinishedScans(SetWith(loc));
+  AllowRescans(loc);
+  AbandonScansDependingOnLocs(SetWith(loc));
+}
+
+void CSweepPlanner::OnExternalMod(const LocationCollection& changed) {
+  if (destroyed()) return;
+  LocationList locs = changed.List();
+  DropUnfinishedScans(changed);
+  for (const Location& loc : locs)
+    if (_fLastScanCompleted.Contains(loc)) AllowRescans(loc);
+  AbandonScansDependingOnLocs(changed);
+}
+
+void CSweepPlanner::OnImportResolutionChanged() {
+  if (destroyed()) return;
+  if (!HasPythonPath()) {
+    if (!_fIdleProcId.IsNone()) _CancelIdle();
+  } else if (!Queue()->Empty()) _ScheduleIdle();
+}
+
+// The primary scanners skip the line that is being edited. Once the user has left its scope, that can be read whole.
+void CSweepPlanner::_CB_ActiveEditLinenoChanged(py::Object ana, Py_ssize_t new_lineno) {
+  Location loc = Attr<"fLocation", Location>(ana);
+  py::SetOf<ScopeName> incomplete = _fIncompleteScansByLoc.Get(loc);
+  if (!incomplete) return;
+  ScopeName active = new_lineno == -1 ? ScopeName() : Ask<"FindScopeContainingLine", ScopeName>(ana, new_lineno);
+  ScopeList scopes;
+  for (const ScopeName& name : SortedItemsOf(incomplete))
+    if (name != active) scopes.push_back(NormalizedScope(loc, name));
+  if (scopes.empty()) return;
+  AllowRescans(loc);
+  AddScopesToPrimaryQueue(scopes, true, kInteractivePriority);
+}

@@ -1,0 +1,105 @@
+// One slice of scanning: the next item, whether it may run, who runs it, and what becomes of one that fails.
+#include <absl/cleanup/cleanup.h>
+
+#include "pysource/scanning/sweepplanner/statistics.hpp"
+#include "pysource/scanning/sweepplanner/sweepplanner.hpp"
+
+using namespace sweep;
+
+constexpr double kMinSecondsBetweenScans = 5.0;
+
+static auto Described(const ScanItem& item) { return std::tuple(item.loc(), item.scope()->name, item.scan_name()); }
+
+void CSweepPlanner::DoScans(double end_time) {
+  if (fWaitingForRemote) return;
+  if (!_fAllBasicModuleQueued) _QueueBasicModules(end_time);
+  for (double now = GetNowTime(); end_time > now; now = GetNowTime()) {
+    if (CheckWholeFiles(end_time)) return Log("Out of time after whole file check");
+    ScanItem item = Queue()->First();
+    if (!item.scope()) return Log("loc is None in scan_item");
+    if (RanTooRecently(item, now)) {
+      Log("Skipping scan because last scan is too recent: %r", Described(item));
+      return Queue()->ScanCompleted(item);
+    }
+    if (!IsPython(item.loc())) {
+      Log("Removing scan because not python: %r", Described(item));
+      Queue()->RemoveScan(item.scope(), item.scan_name(), item.priority());
+      continue;
+    }
+
+    fActiveLoc = item.loc();
+    ScanState state = _DoSingleScan(item, end_time);
+    if (state == kFinishedScanning) BookCompletion(item, now);
+    else if (state == kWaitingForScans) fActiveLoc = {};
+    else return;  // it goes on when the item next comes first
+  }
+}
+
+bool CSweepPlanner::RanTooRecently(const ScanItem& item, double now) const {
+  auto [scope, scan_name] = item.request();
+  if (scope->IsInstance()) return false;  // it is built again whenever one more of its methods is known
+  std::optional<double> last = _fLastScanCompleted.Get(scope->loc).Get({scope->name, scan_name});
+  return last && *last > now - kMinSecondsBetweenScans;
+}
+
+bool CSweepPlanner::IsPython(const Location& loc) {
+  if (loc == fActiveLoc) return true;
+  if (Ask<"endswith", bool>(loc.Url(), std::tuple(".py", ".pi", ".pyi"))) return true;
+  return Call<"utils", "IsPythonSource", bool>(loc) || !GetAnalysis(loc, true).IsNone();
+}
+
+void CSweepPlanner::BookCompletion(const ScanItem& item, double started) {
+  auto [scope, scan_name] = item.request();
+  Queue()->ScanCompleted(item);
+  InfoCache()->Trim();
+  EntryFor(_fLastScanCompleted, scope->loc).Set({scope->name, scan_name}, started);
+  fActiveLoc = {};
+  if (scan_name == PrimaryScanName()) _PrimaryScansCompleted(LocationCollection::Only(scope->loc));
+  if (scan_name == DerivedScanName()) fCompletedLocs.Add(scope->loc);
+}
+
+ScanState CSweepPlanner::_DoSingleScan(const ScanItem& item, double end_time) {
+  std::optional<ScanState> state;
+  {
+    fActiveScanItem = item;
+    absl::Cleanup deactivate = [&] { fActiveScanItem = {}; };
+    try {
+      if (py::Object hook = kDbgScanHook) py::Call(hook.get(), item);
+      state = DispatchScan(item, end_time);
+    } catch (...) {
+      py::Error error = CaughtError();
+      if (!error.Is(PyExc_Exception)) throw error;
+      bool give_up = _RecordScanFailure(item);
+      scan_failure_counted_ = !give_up;
+      if (!give_up) throw error;
+      state = kFinishedScanning;
+    }
+  }
+  if (!state) return kFinishedScanning;
+  if (*state == kFinishedScanning) {
+    InfoCache()->FinishedWithScans(item.scope(), item.scan_name());
+    AddToCount(_fScanTripleCompletedCount, item.request(), 1);
+  }
+  return *state;
+}
+
+// Nothing, when nothing can be derived because the builtins are not to be found.
+std::optional<ScanState> CSweepPlanner::DispatchScan(const ScanItem& item, double end_time) {
+  bool whole_file = IsWholeFile(item.scope());
+  if (item.scan_name() == PrimaryScanName()) {
+    bool unfinished = whole_file ? DoPrimaryWholeFileScan(item, end_time) : DoPrimarySingleScopeScan(item, end_time);
+    return unfinished ? kTimedOut : kFinishedScanning;
+  }
+  if (Ask<"GetBuiltinLoc">(Attr<"fLocCache">(_fInfoCache)).IsNone()) return {};
+  return whole_file ? DoSecondaryWholeFileScan(item, end_time)
+                    : DoSecondarySingleScopeScan(item.scope(), end_time, item);
+}
+
+bool CSweepPlanner::_RecordScanFailure(const ScanItem& item) {
+  Py_ssize_t failures = AddToCount(_fScanFailureCounts, item.request(), 1);
+  if (failures < kMaxScanFailures) return false;
+  Print(py::Format("Abandoning scan of %R (%S) after %zd failures", item.scope().OrNone(), item.scan_name().OrNone(),
+                   failures));
+  Ask<"ChangeScansDone">(_fInfoCache, item.loc(), item.scan_name(), true);  // not to be queued until the file changes
+  return true;
+}
