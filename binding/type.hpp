@@ -115,6 +115,7 @@ class Module {
   }
   void Entry(const char* name, Variable& variable) { AddEntry(name, &variable, "PyObject *"); }
   void Entry(const char* name, int& variable) { AddEntry(name, &variable, "int"); }
+  void Entry(const char* name, double& variable) { AddEntry(name, &variable, "double"); }
   void Entry(const char* name, const Py_ssize_t& variable) {
     AddEntry(name, const_cast<Py_ssize_t*>(&variable), "Py_ssize_t");
   }
@@ -236,6 +237,16 @@ class Class : private TypeParts {
   template <auto F>
   Class& Computed(const char* name) {  // a read-only attribute, from a member function or a function of T&
     Add(PyGetSetDef{name, [](PyObject* o, void*) { return Unary<F>(o); }, nullptr, nullptr, nullptr});
+    return *this;
+  }
+  template <auto F, auto Setter>
+  Class& Computed(const char* name) {  // a writable one: void Setter(T&, Value). Deleting it sets None
+    auto set = [](PyObject* o, PyObject* value, void*) {
+      using Value = std::tuple_element_t<1, typename Signature<std::remove_const_t<decltype(Setter)>>::All>;
+      return Guard(-1,
+                   [&] { return Setter(*Native<T>(o), Convert<Value>::From(value ? value : Py_None, nullptr)), 0; });
+    };
+    Add(PyGetSetDef{name, [](PyObject* o, void*) { return Unary<F>(o); }, set, nullptr, nullptr});
     return *this;
   }
   // Copies and pickles hold these members, and the instance dictionary of a Python subclass.
