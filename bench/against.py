@@ -6,14 +6,20 @@ import time
 import tokenize
 
 
-def library():
-    """The source text of each module of the standard library."""
+def library_files():
+    """Each module of the standard library: its path in there, and the whole path."""
     root = pathlib.Path(sysconfig.get_path("stdlib"))
     left_out = {root / "test", root / "site-packages", root / "dist-packages"}
     for path in sorted(root.rglob("*.py")):
         if path.is_file() and not left_out & set(path.parents):
-            with tokenize.open(path) as file:
-                yield file.read()
+            yield path.relative_to(root), path
+
+
+def library():
+    """The source text of each module of the standard library."""
+    for _, path in library_files():
+        with tokenize.open(path) as file:
+            yield file.read()
 
 
 def compare(title, ours, peer, rounds=7):
