@@ -1,13 +1,46 @@
-"""Where resources lie: files and everything else that has a URL."""
+"""Where resources lie: files, and everything else that has a URL."""
+import os
+import time
 import weakref
 
+kFileScheme = "file:"
+kStandInTime = 2.0  # times up to 1.0 have meanings of their own
+kClockTick = 0.02  # file systems take their times from a clock that may be this coarse
+
 _gLocations = weakref.WeakValueDictionary()
+_gIsStandIn = None
 
 
 def CreateFromUrl(url):
     """The location of a URL. There is one object a URL, so that locations are compared by identity."""
     loc = _gLocations.get(url)
-    return loc if loc is not None else _gLocations.setdefault(url, CResourceLocation(url))
+    if loc is None:
+        loc = _gLocations[url] = (CLocalFileLocation if url.startswith(kFileScheme) else CResourceLocation)(url)
+    return loc
+
+
+def CreateFromFilename(filename):
+    """The location of an absolute, normalized path."""
+    return CreateFromUrl(kFileScheme + filename)
+
+
+def SetStandInTest(is_stand_in):
+    """Says who knows which missing files count as present: those that stand in for a module without source."""
+    global _gIsStandIn
+    _gIsStandIn = is_stand_in
+
+
+def GetLocalName(loc):
+    return loc.fUrl.rpartition("/")[2]
+
+
+def IsAsyncInspectLocation(loc):
+    """Only remote locations are, and there are none."""
+    return False
+
+
+def _WaitForInspectMultiple(locations, callback, force=False):
+    callback(False)
 
 
 class CResourceLocation:
@@ -16,6 +49,13 @@ class CResourceLocation:
 
     def __init__(self, url):
         self.fUrl = url
+
+    @property
+    def fName(self):
+        return GetLocalName(self)
+
+    def IsReady(self):
+        return True
 
     def __lt__(self, other):
         return self.fUrl < other.fUrl if isinstance(other, CResourceLocation) else NotImplemented
@@ -28,3 +68,49 @@ class CResourceLocation:
 
     def __reduce__(self):
         return CreateFromUrl, (self.fUrl,)
+
+
+class CLocalFileLocation(CResourceLocation):
+    """A file or folder of this machine, whether or not it exists."""
+    __slots__ = ("fFilename",)
+
+    def __init__(self, url):
+        super().__init__(url)
+        self.fFilename = url[len(kFileScheme):]
+
+    def GetParentDir(self, resolve=True):
+        folder = os.path.dirname(self.fFilename)
+        return CreateFromFilename(folder) if folder != self.fFilename else None
+
+    def DoesResourceExist(self):
+        return os.path.exists(self.fFilename) or self.IsStandIn()
+
+    def IsStandIn(self):
+        return _gIsStandIn is not None and _gIsStandIn(self)
+
+    def GetLastModificationTime(self):
+        """A time that no other content of the file has had or will have; 0 without a file.
+
+        The modification time alone can be set to anything. And a file that has only just been written could be written
+        again within the same tick of the clock, so that tick is waited out.
+        """
+        for _ in range(5):
+            try:
+                status = os.stat(self.fFilename)
+            except (OSError, ValueError):
+                return kStandInTime if self.IsStandIn() else 0.0
+            age = time.time() - status.st_ctime
+            if not 0 <= age < kClockTick:
+                break
+            time.sleep(kClockTick - age)
+        return max(status.st_mtime, status.st_ctime)
+
+
+class CRemoteFileLocation(CResourceLocation):
+    """A file on another machine. This host makes none."""
+    __slots__ = ()
+
+
+class CMappedFileLocation(CResourceLocation):
+    """A file in a container. This host makes none."""
+    __slots__ = ()

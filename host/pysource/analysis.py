@@ -1,0 +1,181 @@
+"""The files whose lines are held in memory, because they are edited, asked about or scanned scope by scope."""
+import itertools
+
+from pysource import spancache, stmtspan, utils
+from vexabase.destroyable import CDestroyable
+
+kMaxFilesWithoutBuffer = 64
+
+
+class CPySourceAnalysis(CDestroyable):
+    """One file's lines and scopes. Each signal begins with this object.
+
+    "modified": the text changed. "scope-logicals-modified" (names): the lines of these scopes did; "*" is all of them.
+    "active-edit-lineno-changed" (row): the row being edited is another, or -1. "etherealized": this object ends.
+    """
+
+    def __init__(self, lines):
+        from pysource import blockcontentstash
+        super().__init__(("modified", "scope-logicals-modified", "active-edit-lineno-changed", "etherealized"))
+        self.fLocation = lines.fLocation
+        self.fLogicalCache = lines
+        self.fActiveEditLineno = -1
+        self.fEthereal = False
+        self._fScopes = blockcontentstash.CBlockContentStash(lines._fLogicalList)
+        self._fChangeFinder = blockcontentstash.CChangeFinder(lines._fLogicalList)
+
+    def _destroy_impl(self):
+        self.fEthereal = True
+        for part in (self._fChangeFinder, self._fScopes, self.fLogicalCache):
+            part.destroy()
+
+    def Etherealize(self):
+        self.fEthereal = True
+        self.emit("scope-logicals-modified", self, {"*"})  # the scanners keep bodies made of these lines
+        self.emit("etherealized", self)
+        self.destroy()
+
+    def IsBeingScanned(self):
+        return self.fLogicalCache.num_catchers("modified") > 0
+
+    def UpdateFromCache(self):
+        return not self.fEthereal
+
+    def SaveParseErrors(self, pairs):
+        """This host has nowhere to show them."""
+
+    # ---- scopes
+
+    def _GetScopeDefForFullName(self, name):
+        try:
+            return self._fScopes.GetScopeDef(name)
+        except KeyError:
+            return None
+
+    def GetLineAt(self, row):
+        """The logical line that holds a row; None for a blank row between lines."""
+        lines, index = self.fLogicalCache._fLogicalList, self.fLogicalCache._IndexForLineno(row)
+        return lines[index] if index < len(lines) and lines[index].fFirstLine <= row else None
+
+    def FindScopeContainingLine(self, row, indent=None):
+        """A header lies in the scope around it. A blank row goes with the code above, as far as its indentation does."""
+        if line := self.GetLineAt(row):
+            return line.fScopeName
+        above = self._FindCodeBefore(self.fLogicalCache._IndexForLineno(row))
+        if above is None:
+            return ""
+        header = above if stmtspan.IsScopeStartLogical(above) else self._GetScopeDefForFullName(above.fScopeName)
+        while header and indent is not None and indent <= header.fIndentLevel:
+            header = self._GetScopeDefForFullName(header.fScopeName)
+        return GetDefinedScopeName(header)
+
+    def _FindCodeBefore(self, index):
+        lines = self.fLogicalCache._fLogicalList
+        return next((lines[i] for i in reversed(range(index)) if not stmtspan.IsWhitespaceLogical(lines[i])), None)
+
+    # ---- edits
+
+    def SetActiveEditLineno(self, row):
+        if row != self.fActiveEditLineno:
+            self.fActiveEditLineno = row
+            self.emit("active-edit-lineno-changed", self, row)
+
+    def Follow(self, buffer):
+        """Takes a buffer's text. Gives the names of the scopes that changed, and whether a def or class is new."""
+        delta = self.fLogicalCache.Replace(buffer.fText.encode(errors="replace").decode().replace("\0", "\ufffd"))
+        if delta is None:
+            return set(), False
+        defined_before = _GetDefinedScopeNames(delta.removed)
+        changed = set().union(*self._fChangeFinder.FindChanges(delta.added, delta.removed), self._FindNeighbours(delta))
+        self._fScopes.Clear(changed)
+
+        row_before, self.fActiveEditLineno = self.fActiveEditLineno, delta.row
+        buffer.AnnounceText()
+        self.fLogicalCache.emit("modified", self.fLogicalCache, delta)
+        self.emit("modified", self)
+        self.emit("scope-logicals-modified", self, changed)
+        if delta.row != row_before:
+            self.emit("active-edit-lineno-changed", self, delta.row)
+        return changed, not _GetDefinedScopeNames(delta.added) <= defined_before
+
+    def _FindNeighbours(self, delta):
+        """The scopes whose records tell of lines that aren't theirs: of decorators, and of a def's signature comment."""
+        lines, touched = self.fLogicalCache._fLogicalList, delta.added + delta.removed
+        above = self._FindCodeBefore(delta.index)
+        if any(map(_IsDecorator, [*touched, above] if above else touched)):
+            behind = itertools.islice(lines, delta.index + len(delta.added), None)
+            below = next((line for line in behind if not _IsDecorator(line) and not stmtspan.IsWhitespaceLogical(line)), None)
+            if below and stmtspan.IsScopeStartLogical(below):
+                yield from (below.fScopeName, GetDefinedScopeName(below))
+        if above and above.fType == stmtspan.kFunctionDef and any(map(stmtspan.IsWhitespaceLogical, touched)):
+            yield from (above.fScopeName, GetDefinedScopeName(above))
+
+
+def GetDefinedScopeName(header):
+    from pysource import blockcontentstash
+    return blockcontentstash.GetFullNameForScopeDef(header)
+
+
+def _GetDefinedScopeNames(lines):
+    return {GetDefinedScopeName(line) for line in lines if stmtspan.IsScopeStartLogical(line)}
+
+
+def _IsDecorator(line):
+    return line.fToks[0] == "@"
+
+
+class CSourceCacheMgr(CDestroyable):
+    """Holds the buffers, and one analysis object for each file in memory."""
+
+    def __init__(self):
+        super().__init__()
+        self.fBuffers = {}  # by location
+        self._fAnalyses = {}  # by location, the one used last at the end
+
+    def _destroy_impl(self):
+        for table in (self.fBuffers, self._fAnalyses):
+            while table:
+                table.popitem()[1].destroy()
+
+    def DoesCacheBufferExist(self, loc, exact_loc=True):
+        return self.fBuffers.get(loc)
+
+    def GetAnalysis(self, loc, create):
+        """None for what is missing or no source."""
+        analysis = self._fAnalyses.pop(loc, None)
+        if analysis is None:
+            return self._Read(loc) if create and utils.IsPythonSource(loc) else None
+        self._fAnalyses[loc] = analysis
+        return analysis
+
+    def GetAnalysisForEditing(self, loc):
+        """Also of a file that doesn't exist yet."""
+        return self.GetAnalysis(loc, False) or self._Read(loc, missing_ok=True)
+
+    def _Read(self, loc, missing_ok=False):
+        lines = spancache.CStmtSpanCache(self, loc)
+        if not lines.Update():
+            if not missing_ok:
+                lines.destroy()
+                return None
+            lines.SetText("")
+        analysis = self._fAnalyses[loc] = CPySourceAnalysis(lines)
+        return analysis
+
+    def DropAnalysis(self, loc):
+        if analysis := self._fAnalyses.pop(loc, None):
+            analysis.Etherealize()
+
+    def Trim(self):
+        """Not to be called from within the analysis, which may be at work on any of them."""
+        surplus = len(self._fAnalyses) - len(self.fBuffers) - kMaxFilesWithoutBuffer
+        if surplus > 0:
+            idle = [loc for loc, analysis in self._fAnalyses.items() if loc not in self.fBuffers and not analysis.IsBeingScanned()]
+            for loc in idle[:surplus]:
+                self.DropAnalysis(loc)
+
+    def _RegisterEOLBlindChecksums(self, triples):
+        """This host goes by the times of files alone."""
+
+    def _ClearEOLBlindCacheAndScans(self):
+        pass

@@ -1,0 +1,145 @@
+"""The SQLite file behind the analysis database: its tables, and how it is opened, shared and begun anew."""
+import binascii
+import contextlib
+import marshal
+import os
+import sqlite3
+import time
+
+import config
+
+kInMemory = ":memory:"
+kApplicationId = 0x56455841
+kShortWait = 50  # milliseconds for another process's lock
+kLongWait = 5000
+
+# A `file` row is never deleted, since other files' records name it by its id. A record without data is owed: it was
+# learned from another file, which must be scanned again to bring it back.
+kSchema = (
+    """CREATE TABLE file(id INTEGER PRIMARY KEY AUTOINCREMENT, url BLOB UNIQUE, mtime, stamp, scans_done, eol, tokens,
+                         crc)""",
+    """CREATE TABLE record(file INTEGER, scope TEXT, scan TEXT, scanned_file INTEGER, scanned_scope TEXT, stamp, data,
+                           depends, classes, imports, crc, PRIMARY KEY(file, scope, scan, scanned_file, scanned_scope))""",
+    "CREATE INDEX file_by_stamp ON file(stamp)",
+    "CREATE INDEX owed ON record(scanned_file) WHERE data IS NULL",
+)
+
+
+class CDamaged(sqlite3.DatabaseError):
+    pass
+
+
+def Checksum(values):
+    return binascii.crc32(marshal.dumps(values, 2))  # later versions write equal values in more than one way
+
+
+def Verified(row):
+    """A row without its last column, which is the checksum of the others."""
+    if Checksum(row[:-1]) != row[-1]:
+        raise CDamaged("a row doesn't match its checksum")
+    return row[:-1]
+
+
+def IsBusy(error):
+    return getattr(error, "sqlite_errorcode", 0) & 0xFF in (sqlite3.SQLITE_BUSY, sqlite3.SQLITE_LOCKED)
+
+
+def GetDefaultPath(py_config):
+    """One for each installation and analysed Python."""
+    name = Checksum((config.kPackagesDir, py_config.version_triple, py_config.fPlatform))
+    return os.path.join(config.GetUserCacheDir(), "analysis", f"{name:08x}.db")
+
+
+def GetFormat(py_config):
+    """Records mean the same only to the build that made them, and for the same Python."""
+    library = os.stat(os.path.join(config.kPackagesDir, "libvexa.so"))
+    build = (library.st_size, library.st_mtime_ns)
+    return Checksum((kSchema, build, py_config.version_triple, py_config.fPlatform)) >> 1 or 1
+
+
+class CFactFile:
+    """Whatever is wrong with the file, there is a connection: in the end, to a database in memory."""
+
+    def __init__(self, path, format_number):
+        self.fPath = path
+        self._fFormat = format_number
+        self._fIdentity = None
+        self.fConnection = self._TryToOpen() or self._BeginAnew()
+
+    def Close(self):
+        with contextlib.suppress(sqlite3.Error):
+            self.fConnection.close()
+
+    def Replace(self, in_memory):
+        """Gives up all that is stored."""
+        self.Close()
+        self.fConnection = self._BeginAnew(in_memory)
+
+    def _BeginAnew(self, in_memory=False):
+        if self.fPath != kInMemory:
+            with contextlib.suppress(OSError):
+                if os.path.samestat(os.stat(self.fPath), self._fIdentity or os.stat(os.sep)):  # or another was first
+                    for suffix in ("-wal", "-shm", ""):
+                        with contextlib.suppress(FileNotFoundError):
+                            os.unlink(self.fPath + suffix)
+            if not in_memory and (connection := self._TryToOpen()):
+                return connection
+        self.fPath = kInMemory
+        return self._TryToOpen()
+
+    def _TryToOpen(self):
+        """None when that fails. If the file is to be deleted then, _fIdentity tells it from a newer one."""
+        self._fIdentity = connection = None
+        try:
+            identity = None if self.fPath == kInMemory else _Touch(self.fPath)
+            connection = sqlite3.connect(self.fPath, timeout=kLongWait / 1000, isolation_level=None)
+            self._fIdentity = identity
+            if self._Prepare(connection):
+                return connection
+        except (OSError, ValueError, sqlite3.Error) as error:
+            if IsBusy(error):
+                self._fIdentity = None
+        if connection:
+            connection.close()
+        return None
+
+    def _Prepare(self, connection):
+        """Whether it is our database, in this format. An empty one is made so."""
+        def Read(pragma):
+            return connection.execute(f"PRAGMA {pragma}").fetchone()[0]
+
+        if Read("schema_version") == 0:
+            _EnterWalMode(connection)
+            connection.execute("BEGIN IMMEDIATE")
+            if Read("schema_version") == 0:
+                for statement in (*kSchema, f"PRAGMA application_id = {kApplicationId}", f"PRAGMA user_version = {self._fFormat}"):
+                    connection.execute(statement)
+            connection.execute("COMMIT")
+        connection.execute("PRAGMA synchronous = NORMAL")
+        connection.execute(f"PRAGMA busy_timeout = {kShortWait}")
+        if Read("application_id") != kApplicationId:  # somebody else's data
+            self._fIdentity = None
+            return False
+        return Read("user_version") == self._fFormat
+
+
+def _Touch(path):
+    """Makes the file, for its owner alone, unless it is there; gives its status."""
+    os.makedirs(os.path.dirname(path), 0o700, exist_ok=True)
+    with contextlib.suppress(FileExistsError):  # closing a file that SQLite has open would release its locks
+        os.close(os.open(path, os.O_CREAT | os.O_EXCL | os.O_WRONLY, 0o600))
+    if not os.path.isfile(path):
+        raise OSError(f"Not a file: {path!r}")
+    return os.stat(path)
+
+
+def _EnterWalMode(connection):
+    """SQLite doesn't wait for this lock by itself."""
+    give_up = time.monotonic() + kLongWait / 1000
+    while True:
+        try:
+            return connection.execute("PRAGMA journal_mode = WAL").fetchone()
+        except sqlite3.OperationalError as error:
+            if not IsBusy(error) or time.monotonic() > give_up:
+                raise
+            time.sleep(0.005)

@@ -1,0 +1,395 @@
+"""The analysis database: the records of one version of each file, shared by any number of processes.
+
+A file's records are encoded by its table of tokens, and two processes make different tables. So each process has a view
+of a file: the state in which it first read it. Only its own writes move the view. When another process has written the
+file, saving is declined until the analysis has been told, which ends the view.
+
+No operation raises because of the file. A damaged one is replaced, which costs scanning and nothing else.
+"""
+import collections
+import contextlib
+import functools
+import os
+import sqlite3
+import time
+
+from pysource import factfile
+from pysource.factfile import Checksum, Verified
+from vexabase import location
+from vexabase.destroyable import CDestroyable
+
+kNoProjectLocation = location.CreateFromUrl("vexa:no-project")
+kLastSpecialTime = 1.0
+kMaxReplacements = 2  # of the file; after that the fault isn't the file's
+kPauseWhenBusy = 0.1  # seconds in which no further write waits for the lock
+
+# A row of the table `file`. Each write gives it a stamp above all others. Without an id there is no row yet.
+CFileRow = collections.namedtuple("CFileRow", "id url mtime stamp scans_done eol tokens")
+COwed = collections.namedtuple("COwed", "scanned_loc scanned_scope key")
+
+kFileColumns = "id, url, mtime, stamp, scans_done, eol, tokens, crc"
+kRecordColumns = "file, scope, scan, scanned_file, scanned_scope, data, depends, classes, imports, crc"
+kInView = "file = ? AND stamp <= ? AND data IS NOT NULL"
+kByKey = "file = ? AND scope = ? AND scan = ? AND scanned_file = ? AND scanned_scope = ?"
+kMakeOwed = "UPDATE record SET data = NULL, depends = NULL, classes = NULL, imports = NULL, crc = NULL"
+# A row that stays the same keeps its stamp, and with it its place in the views of others.
+kSaveRecord = f"""INSERT INTO record({kRecordColumns}, stamp) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+    ON CONFLICT DO UPDATE SET (data, depends, classes, imports, crc, stamp) =
+        (excluded.data, excluded.depends, excluded.classes, excluded.imports, excluded.crc, excluded.stamp)
+    WHERE data IS NOT excluded.data OR depends IS NOT excluded.depends"""
+
+
+def _DbgGetAllScopeNames(loc, mtime):
+    """Would list the scopes by reading the file anew, to compare with what is stored; None skips that check."""
+    return None
+
+
+def _NeverFailing(nothing):
+    """A decorator for what uses the database: when that is locked or damaged, the result is nothing()."""
+    def Decorate(operation):
+        @functools.wraps(operation)
+        def Guarded(self, *args, **keywords):
+            try:
+                return operation(self, *args, **keywords)
+            except sqlite3.Error as error:
+                self._Recover(error)
+                return nothing()
+        return Guarded
+    return Decorate
+
+
+class CFactVault(CDestroyable):
+    """"external-db-contents-changed" (database, locations): what was read of these files no longer holds."""
+
+    fProjectLoc = None
+
+    def __init__(self, path, mgr):
+        super().__init__(("external-db-contents-changed",))
+        if path is None:
+            path = factfile.GetDefaultPath(mgr.fPyConfig)
+        self.fPath = path if path == factfile.kInMemory else os.path.abspath(path)
+        self.fDeclined = False  # a write was; whoever repeats it resets this
+        self.fReplacements = 0
+        self._fMgr = mgr
+        self._fFile = None
+        self._fViews = {}  # location -> CFileRow
+        self._fOutdated = set()  # the locations whose views another has left behind
+        self._fSkippedTimes = {}  # location -> the time at which a save was skipped
+        self._fDeletions = []  # keys that wait for the lock
+        self._fIds, self._fLocs = {}, {}
+        self._fDataVersion = self._fLastStamp = None  # when we last looked for others' writes
+        self._fNextTry = 0.0
+
+    def _destroy_impl(self):
+        if self._fFile:
+            self._fFile.Close()
+        self._fMgr = self._fViews = self._fIds = self._fLocs = None
+
+    def _Execute(self, statement, *values):
+        if self._fFile is None:
+            self._fFile = factfile.CFactFile(self.fPath, factfile.GetFormat(self._fMgr.fPyConfig))
+            self._fLastStamp = self._GetLastStamp()
+        return self._fFile.fConnection.execute(statement, values)
+
+    def _GetLastStamp(self):
+        stamp = self._Execute("SELECT max(stamp) FROM file").fetchone()[0] or 0
+        if not isinstance(stamp, int):
+            raise factfile.CDamaged("a stamp is no number")
+        return stamp
+
+    def _Recover(self, error):
+        self.fDeclined = True
+        if isinstance(error, _CStillBusy):
+            return
+        if factfile.IsBusy(error):
+            self._fNextTry = time.monotonic() + kPauseWhenBusy
+            return
+        # Rows can vanish from a damaged file without any error, so the first sign condemns all of it.
+        self.fReplacements += 1
+        self._fFile.Replace(in_memory=self.fReplacements > kMaxReplacements)
+        self._ForgetIds()
+        self._fDeletions.clear()
+        self._fDataVersion, self._fLastStamp = None, 0
+        self._fOutdated.update(self._fViews)
+        self._fViews = {loc: view._replace(id=None, stamp=-1) for loc, view in self._fViews.items()}
+
+    # ---- files and their ids
+
+    def _ReadFileRow(self, loc):
+        url = loc.fUrl.encode(errors="surrogatepass")
+        row = self._Execute(f"SELECT {kFileColumns} FROM file WHERE url = ?", url).fetchone()
+        return CFileRow(*Verified(row)) if row else CFileRow(None, url, None, 0, "", None, None)
+
+    def _WriteFileRow(self, row):
+        if row.id is None:
+            row = row._replace(id=self._Execute("INSERT INTO file(url) VALUES (?)", row.url).lastrowid)
+        self._Execute("UPDATE file SET (mtime, stamp, scans_done, eol, tokens, crc) = (?, ?, ?, ?, ?, ?) WHERE id = ?",
+                      *row[2:], Checksum(tuple(row)), row.id)
+        return row
+
+    def _GetView(self, loc):
+        view = self._fViews.get(loc)
+        if view is None:
+            self._fViews[loc] = CFileRow(None, None, None, -1, "", None, None)  # stays if reading fails: to be announced
+            self._fOutdated.add(loc)
+            view = self._fViews[loc] = self._ReadFileRow(loc)
+            self._fOutdated.discard(loc)
+        return view
+
+    def _GetViewAt(self, loc, mtime):
+        """None unless records are stored for that time."""
+        view = self._GetView(loc)
+        return view if view.id is not None and view.mtime == mtime else None
+
+    def _GetId(self, loc):
+        """Within a transaction."""
+        if loc not in self._fIds:
+            row = self._ReadFileRow(loc)
+            self._fIds[loc] = row.id or self._WriteFileRow(row).id
+        return self._fIds[loc]
+
+    def _GetLoc(self, file_id):
+        if file_id not in self._fLocs:
+            row = self._Execute(f"SELECT {kFileColumns} FROM file WHERE id = ?", file_id).fetchone()
+            if row is None:
+                raise factfile.CDamaged("a record names a file that isn't there")
+            self._fLocs[file_id] = _LocationOf(CFileRow(*Verified(row)))
+        return self._fLocs[file_id]
+
+    def _ForgetIds(self):
+        self._fIds.clear()
+        self._fLocs.clear()
+        if self._fMgr.fInfoCache:
+            self._fMgr.fInfoCache.fInfoSerializer.ClearDependsCache()
+
+    # ---- reading
+
+    @_NeverFailing(lambda: ((), ()))
+    def ReadScopeNames(self, loc, scan_name, mtime):
+        view = self._GetViewAt(loc, mtime)
+        if view is None:
+            return (), ()
+        rows = self._Execute(f"SELECT scope FROM record WHERE {kInView} AND scan = ?", view.id, view.stamp, scan_name)
+        return [name for name, in rows], ()
+
+    @_NeverFailing(dict)
+    def GetScansDone(self, mtimes):
+        primary, done = self._fMgr.fPrimaryScanName, {}
+        for loc, mtime in mtimes.items():
+            view = self._GetViewAt(loc, mtime) if mtime > kLastSpecialTime else None
+            if view and (primary not in view.scans_done or self._Execute(
+                    f"SELECT 1 FROM record WHERE {kInView} AND scope = '' AND scan = ?", view.id, view.stamp, primary).fetchone()):
+                done[loc] = (view.scans_done, view.eol)
+        return done
+
+    @_NeverFailing(lambda: None)
+    def ReadFileTokenData(self, loc, mtime):
+        view = self._GetView(loc)
+        return view.tokens if view.mtime == mtime else None
+
+    @_NeverFailing(list)
+    def ReadScopeDataRecords(self, loc, scan_names, scope_names, mtime):
+        view = self._GetViewAt(loc, mtime)
+        if view is None:
+            return []
+        if "*" in scope_names:
+            rows = self._ReadRecords(view)
+        else:
+            rows = [row for name in scope_names for row in self._ReadRecords(view, "AND scope = ?", name)]
+        return [self._MakeRecordTuple(loc, row) for row in rows if row[2] in scan_names]
+
+    def _ReadRecords(self, view, condition="", *values):
+        return [Verified(row) for row in self._Execute(
+            f"SELECT {kRecordColumns} FROM record WHERE {kInView} {condition} ORDER BY scope, scan, rowid",
+            view.id, view.stamp, *values)]
+
+    def _MakeRecordTuple(self, loc, row):
+        file_id, scope, scan, scanned_id, scanned_scope, data, depends, classes, imports = row
+        scopes_seen = dep_mtimes = resolved_imports = None
+        if depends:
+            scopes_seen, dep_mtimes, resolved_imports = self._fMgr.fInfoCache.fInfoSerializer.DeserializeDepends(
+                loc, file_id, depends, self._GetLoc, self._fLocs)
+        scanned_loc = loc if scanned_id == file_id else self._GetLoc(scanned_id)
+        return (loc, scope, scan, scanned_loc, scanned_scope, (scopes_seen, dep_mtimes), classes, imports, data, -1,
+                resolved_imports)
+
+    @_NeverFailing(list)
+    def GetAllImports(self, locations, scan_name):
+        found = [(loc, self._ReadColumn(loc, scan_name, "imports")) for loc in locations]
+        return [(loc, b";".join(parts)) for loc, parts in found if parts]
+
+    @_NeverFailing(list)
+    def GetAllClasses(self, locations, scan_name):
+        from pysource import namefacts
+        return [(loc, record) for loc in locations for records in self._ReadColumn(loc, scan_name, "classes")
+                for record in namefacts.NonNestedSplit(records, b";")]
+
+    def _ReadColumn(self, loc, scan_name, column):
+        """Its values that aren't empty, if they are those of the file as it is now."""
+        view = self._GetViewAt(loc, self._fMgr.fSavableMgr.GetLastModTime(loc))
+        rows = self._ReadRecords(view, f"AND scan = ? AND length({column}) > 0", scan_name) if view else ()
+        place = kRecordColumns.split(", ").index(column)
+        return [row[place] for row in rows]
+
+    @_NeverFailing(list)
+    def GetOwedRecords(self):
+        rows = self._Execute("SELECT file, scope, scan, scanned_file, scanned_scope FROM record INDEXED BY owed WHERE data IS NULL")
+        return [COwed(self._GetLoc(key[3]), key[4], key) for key in rows.fetchall()]
+
+    # ---- writing
+
+    @contextlib.contextmanager
+    def _Transaction(self):
+        """Gives the stamp of this write, and a dict for the views as they will be once it is committed."""
+        if time.monotonic() < self._fNextTry:
+            raise _CStillBusy
+        self._Execute("BEGIN IMMEDIATE")
+        try:
+            stamp, views = self._GetLastStamp() + 1, {}
+            self._CarryOutDeletions(stamp, views)
+            yield stamp, views
+            self._Execute("COMMIT")
+        except BaseException:
+            self._ForgetIds()
+            self._fFile.fConnection.rollback()
+            raise
+        self._fDeletions.clear()
+        self._fViews.update(views)
+
+    def _ReadRowInView(self, loc, views):
+        """The file's row; None when another process has written it since our view."""
+        view, row = views.get(loc) or self._GetView(loc), self._ReadFileRow(loc)
+        if row.stamp == view.stamp:
+            return row
+        self._fOutdated.add(loc)
+        self.fDeclined = True
+        return None
+
+    @_NeverFailing(bool)
+    def SaveDataForFile(self, loc, records, scans_done, mtime, token_parts, eol_checksum=None):
+        if mtime <= kLastSpecialTime or mtime == self._fSkippedTimes.get(loc) or mtime != loc.GetLastModificationTime():
+            self._fSkippedTimes[loc] = mtime  # later records would lack the tokens that these brought
+            return True
+        tokens = token_parts[0][1] if token_parts else None
+        with self._Transaction() as (stamp, views):
+            row = self._ReadRowInView(loc, views)
+            if row is None:
+                return False
+            if row.mtime != mtime or (tokens and not _ListedTokens(tokens).startswith(_ListedTokens(row.tokens))):
+                row = self._DropVersion(row)
+            row = views[loc] = self._WriteFileRow(
+                row._replace(mtime=mtime, stamp=stamp, scans_done=scans_done or "", eol=eol_checksum, tokens=tokens or row.tokens))
+            self._fIds[loc] = row.id
+            self._fFile.fConnection.executemany(kSaveRecord, [self._MakeRecordRow(row.id, stamp, *record) for record in records])
+        return True
+
+    def _MakeRecordRow(self, file_id, stamp, loc, scope, scan, scanned_loc, scanned_scope, seen, classes, imports, data, _,
+                       resolved_imports):
+        depends = b""
+        if seen[0] is not None or resolved_imports:
+            depends = self._fMgr.fInfoCache.fInfoSerializer.SerializeDepends(
+                loc, file_id, *seen, resolved_imports, self._GetId, self._fIds)
+        scanned_id = file_id if scanned_loc is loc else self._GetId(scanned_loc)
+        values = (file_id, scope, scan, scanned_id, scanned_scope, data, depends, classes, imports)
+        return (*values, Checksum(values), stamp)
+
+    @_NeverFailing(bool)
+    def ClearInfoForFiles(self, locations):
+        with self._Transaction() as (stamp, views):
+            rows = {loc: self._ReadRowInView(loc, views) for loc in locations}
+            if None in rows.values():
+                return False
+            for loc, row in rows.items():
+                views[loc] = self._WriteFileRow(self._DropVersion(row)._replace(stamp=stamp))
+        for loc in locations:
+            self._fSkippedTimes.pop(loc, None)
+        return True
+
+    def _DropVersion(self, row):
+        """What other files taught this one becomes owed: they count as scanned, so nothing else would bring it back."""
+        if row.id is not None:
+            self._Execute("DELETE FROM record WHERE file = ? AND scanned_file = file", row.id)
+            self._Execute(f"{kMakeOwed} WHERE file = ?", row.id)
+        return row._replace(mtime=None, scans_done="", eol=None, tokens=None)
+
+    @_NeverFailing(lambda: None)
+    def DeleteRecords(self, keys):
+        self._fDeletions += keys
+        with self._Transaction():
+            pass
+
+    def _CarryOutDeletions(self, stamp, views):
+        by_file = collections.defaultdict(list)
+        for loc, *key in self._fDeletions:
+            by_file[loc].append(key)
+        for loc, keys in by_file.items():
+            view, row = self._GetView(loc), self._ReadFileRow(loc)
+            deleted = [scan for scope, scan, scanned_loc, scanned_scope in keys if row.id and self._DeleteRecord(
+                (row.id, scope, scan, self._GetId(scanned_loc), scanned_scope), view.stamp)]
+            if deleted:
+                # Without one of its primary records the file isn't scanned, and the user may quit without saving.
+                scans_done = "" if self._fMgr.fPrimaryScanName in deleted else row.scans_done
+                written = self._WriteFileRow(row._replace(stamp=stamp, scans_done=scans_done))
+                if row.stamp == view.stamp:
+                    views[loc] = written
+                else:
+                    self._fOutdated.add(loc)
+
+    def _DeleteRecord(self, key, last_stamp):
+        change = "DELETE FROM record" if key[2] == self._fMgr.fPrimaryScanName else kMakeOwed
+        return self._Execute(f"{change} WHERE {kByKey} AND stamp <= ? AND data IS NOT NULL", *key, last_stamp).rowcount
+
+    @_NeverFailing(lambda: None)
+    def ForgiveOwedRecords(self, records):
+        with self._Transaction():
+            for record in records:
+                self._Execute(f"DELETE FROM record WHERE {kByKey} AND data IS NULL", *record.key)
+
+    def FlushDeletions(self):
+        if self._fDeletions:
+            self.DeleteRecords([])
+
+    def DeleteProjectDataForFiles(self, locations, project_locs):
+        """No record belongs to a project."""
+
+    # ---- other processes
+
+    def NoticeOthers(self):
+        """Announces the files that others have written; true if there were any. Not to be called from the analysis."""
+        self._FindOutdatedViews()
+        outdated, self._fOutdated = self._fOutdated, set()
+        for loc in outdated:
+            self._fViews.pop(loc, None)
+            self._fSkippedTimes.pop(loc, None)
+        if outdated:
+            self._fDeletions = [key for key in self._fDeletions if key[0] not in outdated]
+            self.emit("external-db-contents-changed", self, outdated)
+        return bool(outdated)
+
+    @_NeverFailing(lambda: None)
+    def _FindOutdatedViews(self):
+        if self._fFile is None or self._fFile.fPath == factfile.kInMemory:
+            return
+        version = self._Execute("PRAGMA data_version").fetchone()[0]
+        if version == self._fDataVersion:
+            return
+        for row in self._Execute(f"SELECT {kFileColumns} FROM file WHERE stamp > ?", self._fLastStamp or 0).fetchall():
+            row = CFileRow(*Verified(row))
+            loc = _LocationOf(row)
+            if loc in self._fViews and self._fViews[loc].stamp != row.stamp:
+                self._fOutdated.add(loc)
+            self._fLastStamp = max(self._fLastStamp or 0, row.stamp)
+        self._fDataVersion = version
+
+
+class _CStillBusy(sqlite3.OperationalError):
+    """The lock was taken a moment ago, so it isn't waited for again."""
+
+
+def _LocationOf(row):
+    return location.CreateFromUrl(row.url.decode(errors="surrogatepass"))
+
+
+def _ListedTokens(table):
+    """A table of tokens without their number, which ends at its first byte of 0x80 or more."""
+    return table[next(i for i, byte in enumerate(table) if byte >= 0x80) + 1:] if table else b""

@@ -1,0 +1,48 @@
+"""The logical lines of a file as it lies on disk. Rows count from 0."""
+import binascii
+
+from pysource import _quickreach, manager
+from vexabase.destroyable import CDestroyable
+
+
+class CFileStmtSpanCache(CDestroyable):
+    """"modified" (cache, delta) is for those that follow a buffer: a file's lines are read once."""
+
+    def __init__(self, loc):
+        super().__init__(("modified",))
+        self.fLocation = loc
+        self.fText = ""
+        self.fReadError = None  # why a file that exists has no text
+        self.fMatchedDiskMTime = 0.0
+        self._fLogicalList = None
+
+    def Update(self):
+        """Reads the file, unless that is done. False when there is none."""
+        if self._fLogicalList is None:
+            mgr = manager.GetAnalysisMgr()
+            self.fMatchedDiskMTime = mgr.fSavableMgr.GetLastModTime(self.fLocation)  # first: the text may be newer
+            if not self.fMatchedDiskMTime:
+                return False
+            try:
+                self.SetText(mgr.fAnalysisFactory.ReadText(self.fLocation))
+            except (OSError, ValueError) as error:
+                self.fReadError = error.with_traceback(None)
+                self.SetText("")
+        return True
+
+    def SetText(self, text):
+        from pysource import blockcontentstash, stmtspan
+        self.fText = text
+        self._fLogicalList = lines = stmtspan.LogicalsForText(text + "\n")
+        finder = blockcontentstash.CChangeFinder(lines)
+        finder.FindChanges(list(lines), [])  # gives them their scope names
+        finder.destroy()
+
+    def _IndexForLineno(self, lineno):
+        return _quickreach.IndexForLineno(self._fLogicalList, lineno)
+
+    def GetEOLBlindChecksum(self):
+        return binascii.crc32(self.fText.encode())
+
+    def SaveWordsToDb(self):
+        """This host keeps no index of words."""

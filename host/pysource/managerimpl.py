@@ -1,0 +1,153 @@
+"""The analysis factory: answers the analysis's questions about imports and files, in locations."""
+import os
+
+from pysource import folders, modulefinder, sourcefiles, stubs
+from vexabase import location
+from vexabase.destroyable import CDestroyable
+
+
+class CModFileCache(CDestroyable):
+    """Would suspend scanning while remote folders are being listed."""
+
+    def __init__(self):
+        super().__init__(("suspend", "unsuspend"))
+
+
+class CAnalysisFactory(CDestroyable):
+    """"import-resolution-changed" (factory): what it has answered so far may no longer hold."""
+
+    fBuiltinModName = "builtins"
+
+    def __init__(self, py_config, savable_mgr):
+        super().__init__(("import-resolution-changed",))
+        self.fPyConfig = py_config
+        self.fSavableMgr = savable_mgr
+        self._fModFileCache = CModFileCache()
+        self._fListings = folders.CListings()
+        self.ForgetAnswers()
+        location.SetStandInTest(self.IsStandIn)
+
+    def _destroy_impl(self):
+        location.SetStandInTest(None)
+        self._fModFileCache.destroy()
+
+    def RelistFolders(self):
+        """True when a module, stub or package came or went."""
+        return self._fListings.Renew()
+
+    def ForgetAnswers(self):
+        self._fFinder = modulefinder.CModuleFinder(self.fPyConfig, self._fListings)
+        self._fModules = {}
+
+    def AnnounceImportResolution(self):
+        self.emit("import-resolution-changed", self)
+
+    def GetProjectFiles(self):
+        return _Locations(self._fListings.FindSources(self.fPyConfig.fProjectDir))
+
+    # ---- imports
+
+    def GetAllLocsForName(self, name, package_loc, force=False, from_stub=False):
+        """The files of the module that a name means in a folder: the primary one, then its stubs.
+
+        Typeshed's stubs import private names from each other, which count only where the stub is asked itself. So for
+        them it comes first; but not as their own package, whose submodules are reached through its primary file.
+        """
+        folder = package_loc and package_loc.fFilename
+        module = self._fFinder.Find(name, folder)
+        if module is None:
+            return []
+        if from_stub and folder and name.strip(".") and self._fFinder.IsInTypeshed(folder):
+            return _Locations([*module.fSecondaries, module.fPrimary])
+        return _Locations(module.GetFiles())
+
+    def _FindPrimaryLocsForNames(self, names, folder_loc, force=False):
+        """In the order of the names' texts, since what is scanned first decides what derived scans learn."""
+        modules = [self._fFinder.Find(name, folder_loc.fFilename) for name in sorted(names)]
+        return [module and location.CreateFromFilename(module.fPrimary) for module in modules]
+
+    def FindBuiltinsLoc(self):
+        return self.GetAllLocsForName(self.fBuiltinModName, None)[0]
+
+    def GetTypingLocations(self):
+        """With those of typing_extensions, whose own special forms the stubs of the builtins use."""
+        return self.GetAllLocsForName("typing", None) + self.GetAllLocsForName("typing_extensions", None)
+
+    def ListAllModuleNamesInDir(self, folder_loc):
+        return self._fFinder.ListFolder(folder_loc.fFilename)
+
+    # ---- the files of one module
+
+    def _GetModule(self, loc):
+        if loc not in self._fModules:
+            is_file = isinstance(loc, location.CLocalFileLocation)
+            self._fModules[loc] = self._fFinder.GetModuleOf(loc.fFilename) if is_file else None
+        return self._fModules[loc]
+
+    def GetPrimaryLocation(self, loc):
+        module = self._GetModule(loc)
+        return location.CreateFromFilename(module.fPrimary) if module else loc
+
+    def GetSecondaryLocations(self, loc):
+        module = self._GetModule(loc)
+        return _Locations(module.fSecondaries) if module and module.fPrimary == loc.fFilename else []
+
+    def LocationsForSameModule(self, loc1, loc2):
+        return self.GetPrimaryLocation(loc1) is self.GetPrimaryLocation(loc2)
+
+    def GetImportNameForLocation(self, loc):
+        package, stem = self._fFinder.GetPackageName(_Folder(loc)), loc.fName.rpartition(".")[0]
+        if stem == "__init__":
+            return package or os.path.basename(_Folder(loc))
+        return f"{package}.{stem}" if package else stem
+
+    _GetFullModuleName = GetImportNameForLocation
+
+    # ---- what a file is
+
+    def IsTypeshedLoc(self, loc):
+        return self._fFinder.IsInTypeshed(_Folder(loc))
+
+    def IsStdlibModule(self, loc):
+        """To the analysis this means that it never changes."""
+        return self._fFinder.IsInLibrary(_Folder(loc))
+
+    def IsSitePackagesModule(self, loc):
+        return self._fFinder.IsInstalled(_Folder(loc))
+
+    def IsOwnFile(self, loc):
+        """Whether it is the project's or lies in one of the folders given with it."""
+        return self._fFinder.IsOwn(_Folder(loc))
+
+    def UnderInterfaceOrStubsDir(self, loc):
+        """No .py is a stub, or the stand-ins in typeshed would be."""
+        return False
+
+    def IsStandIn(self, loc):
+        module = self._GetModule(loc)
+        if module is None or not loc.fFilename.endswith(".py"):
+            return False
+        if module.fPrimary == loc.fFilename and not module.fIsStandIn:
+            return False
+        return os.path.isdir(_Folder(loc))
+
+    def ReadText(self, loc):
+        """What the analysis takes for a file's text. Raises OSError or ValueError when there is none."""
+        try:
+            text = sourcefiles.ReadSource(loc.fFilename)
+        except FileNotFoundError:
+            if not self.IsStandIn(loc):
+                raise
+            in_library = self.IsTypeshedLoc(loc)
+            return stubs.GetStandInText(self.GetImportNameForLocation(loc), self.fPyConfig) if in_library else ""
+        if loc.fUrl.endswith(".pyi") and (self.IsTypeshedLoc(loc) or self.IsSitePackagesModule(loc)):
+            return stubs.BlankDeadBranches(text, self.fPyConfig.version_triple, self.fPyConfig.fPlatform)
+        return text
+
+
+def _Locations(paths):
+    return [location.CreateFromFilename(path) for path in paths]
+
+
+def _Folder(loc):
+    return loc.fUrl.removeprefix(location.kFileScheme).rpartition("/")[0] or "/"

@@ -1,0 +1,218 @@
+"""Which files make up the module of a name, and which module a file belongs to.
+
+A source is a module's primary file and its stubs are secondary. A module without source gets a stand-in as its primary:
+the .py that isn't there. So does a module of the standard library that has a stub, whose source would add little but time.
+"""
+import os
+
+from pysource import folders, stubs
+
+kLibrarySourcesRead = frozenset({"typing"})  # List, Dict and their likes get their classes from its source
+kAlwaysFromLibrary = frozenset({"typing_extensions"})  # its special forms count only as typeshed declares them
+
+
+class CModule:
+    """Paths, all of them. A package has folders, in which its submodules are sought."""
+    __slots__ = ("fName", "fPrimary", "fIsStandIn", "fSecondaries", "fFolders", "fStubFolders", "fInLibrary", "fChildren")
+
+    def __init__(self, name, primary, is_stand_in):
+        self.fName = name
+        self.fPrimary = primary
+        self.fIsStandIn = is_stand_in
+        self.fSecondaries = []
+        self.fFolders = []
+        self.fStubFolders = []  # the same package in typeshed or in NAME-stubs
+        self.fInLibrary = False
+        self.fChildren = {}
+
+    def GetFiles(self):
+        return [self.fPrimary, *self.fSecondaries]
+
+    def AddStubs(self, stubs_module):
+        self.fSecondaries += stubs_module.fSecondaries
+        self.fStubFolders += stubs_module.fFolders
+
+
+class CModuleFinder:
+    """Its answers hold for as long as the listings do."""
+
+    def __init__(self, py_config, listings):
+        self._fConfig = py_config
+        self._fListings = listings
+        self._fOwnDirs = [py_config.fProjectDir, *py_config.fPythonPathDirs]
+        self._fLibraryDirs = [py_config.fTypeshedDir, *py_config.fLibraryDirs]
+        self._fRoots = {*self._fOwnDirs, *self._fLibraryDirs, *py_config.fSiteDirs}
+        self._fAbsent = stubs.ReadAbsentModules(py_config.fTypeshedDir, py_config.version_triple)
+        self._fTopModules = {}
+        self._fPackages = {}
+        self._fRootOf = {}
+
+    # ---- where a folder lies
+
+    def GetRoot(self, folder):
+        """The nearest folder of the import path around it, or None."""
+        if folder not in self._fRootOf:
+            around = folder
+            while around not in self._fRoots and around != os.path.dirname(around):
+                around = os.path.dirname(around)
+            self._fRootOf[folder] = around if around in self._fRoots else None
+        return self._fRootOf[folder]
+
+    def IsInTypeshed(self, folder):
+        return self.GetRoot(folder) == self._fConfig.fTypeshedDir
+
+    def IsInLibrary(self, folder):
+        root = self.GetRoot(folder)
+        return root in self._fLibraryDirs and root not in self._fOwnDirs and not self.IsInstalled(folder)
+
+    def IsInstalled(self, folder):
+        root = self.GetRoot(folder)
+        if root in self._fConfig.fSiteDirs and root not in self._fOwnDirs:
+            return True
+        below = folder[len(root):] if root == self._fConfig.fProjectDir or root in self._fLibraryDirs else folder
+        return not folders.kSiteFolderNames.isdisjoint(below.split(os.sep))
+
+    def IsOwn(self, folder):
+        return self.GetRoot(folder) in self._fOwnDirs and not self.IsInstalled(folder)
+
+    def GetPackageName(self, folder):
+        """The import name of a folder; "" for one of the import path, and for one that is no package and on no path."""
+        root = self.GetRoot(folder)
+        if root is None:
+            root = folder
+            while self._fListings[root].HasModule("__init__") and root != os.path.dirname(root):
+                root = os.path.dirname(root)
+        top, *more = folder[len(root):].strip(os.sep).split(os.sep)
+        return ".".join([top.removesuffix(folders.kStubsSuffix), *more])
+
+    # ---- from a name to its module
+
+    def Find(self, name, folder):
+        """The module that a file in that folder (or None) imports by a name, which may be relative; or None."""
+        absolute = name.lstrip(".")
+        parts = absolute.split(".") if absolute else []
+        if absolute == name:
+            library_first = folder is None or self.IsInLibrary(folder)
+            module = self._GetTopModule(parts.pop(0), library_first) if parts else None
+        elif folder is None:
+            return None
+        else:
+            for _ in range(len(name) - len(absolute) - 1):
+                folder = os.path.dirname(folder)
+            module = self.GetPackageAt(folder)
+        for part in parts:
+            module = module and self._GetChild(module, part)
+        return module
+
+    def _GetTopModule(self, name, library_first):
+        key = (name, library_first)
+        if key not in self._fTopModules:
+            self._fTopModules[key] = self._SearchTopModule(name, library_first)
+        return self._fTopModules[key]
+
+    def _SearchTopModule(self, name, library_first):
+        config = self._fConfig
+        library = self._SearchLibrary(name, config.fLibraryDirs, [config.fTypeshedDir])
+        if not library and name in config.fBuiltinModules:
+            library = CModule(name, os.path.join(config.fTypeshedDir, name + ".py"), True)
+        if library and (library_first or name in config.fBuiltinModules or name in kAlwaysFromLibrary):
+            return library
+        if library:
+            return self._Search(name, self._fOwnDirs, namespaces=False) or library
+        others = [*self._fOwnDirs, *config.fSiteDirs]
+        stubs_package = self._Search(name, others, leaf=name + folders.kStubsSuffix)
+        return self._Join(self._Search(name, others), stubs_package)
+
+    def _GetChild(self, package, leaf):
+        if leaf not in package.fChildren:
+            name = f"{package.fName}.{leaf}".lstrip(".")
+            if package.fInLibrary:
+                child = self._SearchLibrary(name, package.fFolders, package.fStubFolders)
+            else:
+                child = self._Join(self._Search(name, package.fFolders), self._Search(name, package.fStubFolders))
+            package.fChildren[leaf] = child
+        return package.fChildren[leaf]
+
+    def _SearchLibrary(self, name, source_dirs, stub_dirs):
+        source = self._Search(name, source_dirs, namespaces="." in name)
+        stub = None if name in self._fAbsent else self._Search(name, stub_dirs, namespaces=False)
+        if stub and name not in kLibrarySourcesRead:
+            module = CModule(name, stub.fPrimary, True)
+            module.fFolders = source.fFolders if source else []
+            module.AddStubs(stub)
+        else:
+            module = self._Join(source, stub)
+        if module:
+            module.fInLibrary = True
+        return module
+
+    @staticmethod
+    def _Join(module, stubs_module):
+        if module and stubs_module:
+            module.AddStubs(stubs_module)
+        return module or stubs_module
+
+    def _Search(self, name, dirs, leaf=None, namespaces=True):
+        """As the interpreter does: a package beats a module, and both beat the folders without __init__."""
+        leaf = leaf or name.rpartition(".")[2]
+        portions = []
+        for folder in dirs:
+            listing, below = self._fListings[folder], os.path.join(folder, leaf)
+            if leaf in listing.fFolders and self._fListings[below].HasModule("__init__"):
+                return self._MakePackage(name, [below])
+            if listing.HasModule(leaf):
+                return self._MakeModule(name, folder, leaf)
+            if leaf in listing.fFolders and below not in portions:
+                portions.append(below)
+        return self._MakePackage(name, portions) if portions and namespaces else None
+
+    def _MakeModule(self, name, folder, stem):
+        files, path = self._fListings[folder].fFiles, os.path.join(folder, stem)
+        module = CModule(name, path + ".py", stem + ".py" not in files)
+        if stem + ".pyi" in files:
+            module.fSecondaries.append(path + ".pyi")
+        return module
+
+    def _MakePackage(self, name, portions):
+        package = self._MakeModule(name, portions[0], "__init__")
+        package.fSecondaries += [os.path.join(folder, "__init__.py") for folder in portions[1:]]
+        package.fFolders = portions
+        return package
+
+    # ---- from a file to its module
+
+    def GetPackageAt(self, folder):
+        """The package that a folder belongs to, with its other folders; where no import leads there, the folder alone."""
+        if folder not in self._fPackages:
+            name = self.GetPackageName(folder)
+            package = self.Find(name, folder) if name and not name.startswith(".") else None
+            if not package or folder not in package.fFolders + package.fStubFolders:
+                package = self._MakePackage(name, [folder])
+            self._fPackages[folder] = package
+        return self._fPackages[folder]
+
+    def GetModuleOf(self, path):
+        """None for a file that no listing has and that stands in for nothing."""
+        folder, file = os.path.split(path)
+        stem = file.rpartition(".")[0]
+        if stem == "__init__":
+            module = self.GetPackageAt(folder)
+        elif folder in self._fRoots:
+            module = self._GetTopModule(stem, self.IsInLibrary(folder))
+        else:
+            module = self._GetChild(self.GetPackageAt(folder), stem)
+        if not (module and path in module.GetFiles()) and self._fListings[folder].HasModule(stem):
+            module = self._MakeModule(stem, folder, stem)  # another one hides it from imports
+        return module if module and path in module.GetFiles() else None
+
+    def ListFolder(self, folder):
+        """The names of the modules and of the packages in it; for a package of the library, in both of its trees."""
+        package = self.GetPackageAt(folder)
+        dirs = package.fFolders + package.fStubFolders if package.fInLibrary else [folder]
+        modules = set().union(*(self._fListings[folder].GetModuleNames() for folder in dirs))
+        packages = set().union(*(self._fListings[folder].GetPackageNames() for folder in dirs))
+        if package.fInLibrary:
+            absent = {leaf for leaf in modules | packages
+                      if f"{package.fName}.{leaf}" in self._fAbsent and not self._GetChild(package, leaf)}
+            return modules - absent, packages - absent
+        return modules, packages

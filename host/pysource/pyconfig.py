@@ -1,0 +1,60 @@
+"""The Python that is analysed: its version and platform, what is built into it, and where it finds modules."""
+import errno
+import os
+
+import config
+from pysource import pyprobe
+from vexabase import location
+
+kProbeSeconds = 30
+
+
+class CPyConfig:
+    """All folders are real paths."""
+
+    def __init__(self, project, python_path=(), python=None):
+        self.fProjectDir = _ExistingFolder(project, "No such folder")
+        self.fPythonPathDirs = [_ExistingFolder(folder, "No such folder") for folder in python_path]
+        self.fTypeshedDir = _FindStdlibStubs(config.GetTypeshedDir())
+
+        said = pyprobe.Describe() if python is None else _AskInterpreter(os.fspath(python))
+        self.version_triple = said["version"]
+        self.fPlatform = said["platform"]
+        self.fLibraryDirs = [os.path.realpath(folder) for folder in said["library"]]
+        self.fSiteDirs = [os.path.realpath(folder) for folder in said["site"]]
+        self.fBuiltinModules = frozenset(said["modules"])
+        self.fBuiltinClasses = said["classes"]
+        self.builtins_set = frozenset(said["names"])
+
+        folders = [self.fProjectDir, *self.fPythonPathDirs, *self.fLibraryDirs, *self.fSiteDirs]
+        self.python_path_locs = [location.CreateFromFilename(folder) for folder in folders]
+
+
+def _ExistingFolder(path, complaint):
+    if not os.path.isdir(path):
+        kind = NotADirectoryError if os.path.exists(path) else FileNotFoundError
+        raise kind(errno.ENOTDIR if kind is NotADirectoryError else errno.ENOENT, complaint, os.fspath(path))
+    return os.path.realpath(path)
+
+
+def _FindStdlibStubs(typeshed):
+    for folder in (os.path.join(typeshed, "stdlib"), typeshed):
+        if os.path.isfile(os.path.join(folder, "builtins.pyi")):
+            return os.path.realpath(folder)
+    raise FileNotFoundError(errno.ENOENT, "No typeshed (VEXA_TYPESHED names another folder)", typeshed)
+
+
+def _AskInterpreter(python):
+    """In isolated mode and away from the project, so that none of the project's code runs."""
+    import ast
+    import subprocess
+    command = [os.path.abspath(python) if os.sep in python else python, "-I", pyprobe.__file__]
+    try:
+        done = subprocess.run(command, cwd=os.sep, stdin=subprocess.DEVNULL, capture_output=True, check=True,
+                              timeout=kProbeSeconds)
+        said = ast.literal_eval(done.stdout.splitlines()[-1].decode())
+        if isinstance(said, dict):
+            return said
+    except (subprocess.SubprocessError, IndexError, SyntaxError, ValueError):
+        pass
+    raise ValueError(f"Not an interpreter of Python 3: {python!r}")

@@ -1,0 +1,62 @@
+"""The scans that the analysis can't know it needs.
+
+It renews the facts that it holds. But a file that has changed may now answer calls that taught nothing before, and
+records that went from the database with an old version of their file were learned in files that count as scanned.
+"""
+from pysource import namefacts
+
+
+class CRescans:
+    def __init__(self, mgr):
+        self._fMgr = mgr
+        self._fReclaimed = set()  # the owed records whose scans were queued since the last change
+        self._fReleased = set()  # the files whose bound on rescans was lifted since then
+
+    def NoteChange(self):
+        self._fReclaimed.clear()
+        self._fReleased.clear()
+
+    def QueueWhole(self, locations):
+        self.NoteChange()
+        self._fMgr.fSweepPlanner.ClearLastScanInfo(locations)
+        self._fMgr.fSweepPlanner.AddScopesToPrimaryQueue([namefacts.WildcardScope(loc) for loc in locations])
+
+    def QueueImporters(self, changed, project_files):
+        """The derived scans of those among the files that import a changed one."""
+        mgr, factory = self._fMgr, self._fMgr.fAnalysisFactory
+        modules = {factory.GetPrimaryLocation(loc) for loc in changed}
+        leaves = {factory.GetImportNameForLocation(loc).rpartition(".")[2].encode(errors="replace") for loc in modules}
+        edited = [loc for loc in project_files if loc in mgr.fCacheMgr.fBuffers]
+        imports = mgr.fFactVault.GetAllImports(project_files, mgr.fPrimaryScanName) + mgr.fInfoCache.GetAllImports(edited)
+        importers = {loc for loc, records in imports
+                     if (b":f." in records or any(leaf in records for leaf in leaves))
+                     and not modules.isdisjoint(self._FindImported(loc, records))}
+        self._QueueDerived([namefacts.WildcardScope(loc) for loc in sorted(importers)])
+
+    def _FindImported(self, loc, records):
+        """The modules that import records name, and the packages around them."""
+        names = set()
+        for record in namefacts.NonNestedSplit(records, b";"):
+            name = namefacts.packedops.UnpackFullImportName(record) or ""
+            parts = name.lstrip(".").split(".")
+            dots = name[:len(name) - len(name.lstrip("."))]
+            names.update(dots + ".".join(parts[:count]) for count in range(len(parts) + 1))
+        return self._fMgr.fAnalysisFactory._FindPrimaryLocsForNames(names, loc.GetParentDir())
+
+    def QueueOwed(self):
+        """For when the queues are dry and all is written. What stays owed after its scan was no longer learned."""
+        mgr = self._fMgr
+        owed = [record for record in mgr.fFactVault.GetOwedRecords() if mgr.fAnalysisFactory.IsOwnFile(record.scanned_loc)]
+        if fresh := [record for record in owed if record not in self._fReclaimed]:
+            self._fReclaimed.update(fresh)
+            places = sorted({(record.scanned_loc, record.scanned_scope) for record in fresh})
+            self._QueueDerived([namefacts.NormalizedScope(*place) for place in places if place[0].DoesResourceExist()])
+        elif owed and not mgr.fCacheMgr.fBuffers:  # with a buffer, what was learned again may be held in memory only
+            mgr.fFactVault.ForgiveOwedRecords(owed)
+
+    def _QueueDerived(self, scopes):
+        """A scan that ran a moment ago would be skipped. Forgetting that also lifts the only bound on rescans."""
+        locations = {scope.loc for scope in scopes} - self._fReleased
+        self._fReleased |= locations
+        self._fMgr.fSweepPlanner.ClearLastScanInfo(locations)
+        self._fMgr.fSweepPlanner.AddScopesToSecondaryQueue(scopes, False)

@@ -1,0 +1,85 @@
+"""The logical lines of a file that may be edited: after an edit only the lines that differ are read again."""
+import collections
+import functools
+import itertools
+import operator
+
+from pysource import filespancache, stmtspan
+
+kModifiedInMemory = -1.0
+
+# Logical lines. The added ones begin at `index` of the list; `row` is the first new row, or -1 when rows only went.
+CDelta = collections.namedtuple("CDelta", "added removed index row")
+
+
+class CStmtSpanCache(filespancache.CFileStmtSpanCache):
+    def __init__(self, cache_mgr, loc, idle_priority=None):
+        super().__init__(loc)
+
+    @functools.cached_property
+    def fRows(self):
+        return self.fText.split("\n")
+
+    def Replace(self, text):
+        """Makes the lines those of a buffer's text, and gives the CDelta. The new lines have no scope names yet."""
+        old_rows, rows = self.fRows, text.split("\n")
+        self.fText, self.fRows, self.fReadError, self.fMatchedDiskMTime = text, rows, None, kModifiedInMemory
+        head = _CountEqual(old_rows, rows)
+        if head == len(old_rows) == len(rows):
+            return None
+        tail = _CountEqual(old_rows[head:][::-1], rows[head:][::-1])
+        end, shift = len(rows) - tail, len(rows) - len(old_rows)
+
+        lines, first = self._fLogicalList, self._IndexForLineno(head)
+        if first > 0 and lines[first - 1].fIncomplete:  # it ended only because of what followed
+            first -= 1
+        start = min(head, lines[first].fFirstLine) if first < len(lines) else head
+        added, behind, stop = self._Reread(first, start, end, shift)
+
+        removed = lines[first:behind]
+        if shift:
+            _Shift(lines[behind:], shift)
+        for line in removed:  # the change finder looks for what stands in their place now
+            line.SetLineRange(stop, line.fLineCount)
+        lines[first:behind] = added
+        return CDelta(added, removed, first, head if head < end else -1)
+
+    def _Reread(self, index, row, end, shift):
+        """Reads from a row to the end given, and on until old and new lines have a border in common.
+
+        Gives the new lines, the index of the first old line that stays, and the row where reading stopped.
+        """
+        lines, added, took_comment = self._fLogicalList, [], False
+        while True:
+            if row < end:
+                added += self._Read(row, end - row)
+                row = max(end, _EndOf(added[-1])) if added else end
+            while index < len(lines) and lines[index].fFirstLine + shift < row:
+                end = _EndOf(lines[index]) + shift
+                index += 1
+            if end <= row:
+                # Whether a comment holds the signature of a def depends on the line before it.
+                if took_comment or index == len(lines) or not stmtspan.IsWhitespaceLogical(lines[index]):
+                    return added, index, row
+                end, took_comment = _EndOf(lines[index]) + shift, True
+
+    def _Read(self, row, count):
+        rows = (f"{text}\n".encode() for text in itertools.islice(self.fRows, row, None))
+        return stmtspan.CreateStmtSpanParser().GetStmtSpanList(functools.partial(next, rows, b""), row, count)
+
+
+def _CountEqual(a, b):
+    """How many items at their beginning two lists have in common."""
+    return next(itertools.compress(itertools.count(), map(operator.ne, a, b)), min(len(a), len(b)))
+
+
+def _EndOf(line):
+    return line.fFirstLine + line.fLineCount
+
+
+def _Shift(lines, rows):
+    for line in lines:
+        line.SetLineRange(line.fFirstLine + rows, line.fLineCount)
+        if line._fEmbeddedExpInfo is not None:
+            for inner in line.GetExpLogicals():
+                inner.SetLineRange(inner.fFirstLine + rows, inner.fLineCount)

@@ -1,0 +1,294 @@
+"""The front door: plays the editor that drives the analysis. It scans, edits, runs the main loop and asks.
+
+    with CWorkspace("my/project") as w:
+        w.Scan(); w.Settle()
+        w.Complete("shop.py", 48, 9)
+
+Paths are absolute or relative to the project's folder. Lines count from 1, columns from 0, in characters.
+"""
+import errno
+import math
+import os
+
+from cache import bufferstore
+from pysource import factfile, folders, manager, namefacts, pyconfig, questions, rescans, sourcefiles, symbols, utils
+from vexabase import location, timeout
+
+kInteractivePriority = 1
+kMaxStalls = 100  # how often the scan loop may stop with work left, before Settle gives up
+
+
+class CWorkspace:
+    """One is open in a process at a time.
+
+    folder       the project; first on the import path
+    database     path of the analysis database; None: one in the user's cache; ":memory:": nothing is kept
+    python_path  more folders to import from, after the project and before the interpreter's own
+    python       the interpreter whose version, standard library and installed packages count; None: the running one
+    helper       whether whole-file scans go to a second process
+    """
+
+    def __init__(self, folder, database=None, python_path=(), python=None, helper=False):
+        if manager.GetAnalysisMgr() is not None:
+            raise RuntimeError("Another workspace is open in this process")
+        py_config = pyconfig.CPyConfig(folder, python_path, python)
+        self.fManager = manager.CAnalysisMgr(py_config, database and os.fspath(database))
+        self.fIncomplete = None  # why the last answer may lack something
+        self._fFolder = py_config.fProjectDir
+        self._fAliases = {os.path.abspath(given): real for given, real in zip(
+            [folder, *python_path], [py_config.fProjectDir, *py_config.fPythonPathDirs]) if os.path.abspath(given) != real}
+        self._fProjectFiles = None  # listed when they are first needed
+        self._fWasScanned = False
+        self._fEdited = None  # the analysis object that holds the line being edited
+        self._fRescans = rescans.CRescans(self.fManager)
+        self._fSymbols = symbols.CSymbolIndex(self.fManager)
+        self._fReplacementsSeen = 0
+        self._fHelper = None
+        if helper and database != factfile.kInMemory:
+            self._StartHelper(python and os.fspath(python))
+
+    def _StartHelper(self, python):
+        from pysource import helper
+        try:
+            self._fHelper = helper.CHelperProcess(self.fManager, os.path.abspath(python) if python and os.sep in python else python)
+        except BaseException:
+            self.destroy()
+            raise
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *exception):
+        self.destroy()
+
+    def destroy(self):
+        """Writes what is pending and ends everything. Unsaved edits are dropped."""
+        if manager.GetAnalysisMgr() is not self.fManager:
+            return
+        try:
+            if self._fHelper:
+                self._fHelper.destroy()
+            self._fSymbols.destroy()
+            self.fManager.WriteEverything()
+        finally:
+            self.fManager.destroy()
+
+    def Location(self, path):
+        """The file's location, whether or not it exists."""
+        self._CheckOpen()
+        path = os.path.normpath(os.path.join(self._fFolder, path))
+        for given, real in self._fAliases.items():
+            if folders.IsWithin(path, given):
+                return location.CreateFromFilename(real + path[len(given):])
+        return location.CreateFromFilename(path)
+
+    def _CheckOpen(self):
+        if manager.GetAnalysisMgr() is not self.fManager:
+            raise ValueError("The workspace is closed")
+
+    def _GetProjectFiles(self):
+        if self._fProjectFiles is None:
+            self._fProjectFiles = self.fManager.fAnalysisFactory.GetProjectFiles()
+        return self._fProjectFiles
+
+    # ---- the main loop
+
+    def Scan(self):
+        """Queues every Python file of the project, and the builtins and typing."""
+        self.Refresh()
+        self._fWasScanned = True
+        self.fManager.fSweepPlanner._QueueBasicModules()
+        self.fManager.fSweepPlanner.AddParseablesToQueue(self._GetProjectFiles())
+
+    def Step(self):
+        """One pass of the main loop, without waiting; true while work remains."""
+        self._RunOnce()
+        if not self._IsBusy():
+            self._Conclude(patience=0)
+        return self._IsBusy()
+
+    def Settle(self):
+        """Runs the main loop until no scan is queued, here or in the helper, and everything is written."""
+        planner, stalls = self.fManager.fSweepPlanner, 0
+        while True:
+            self._RunOnce()
+            if timeout.HasIdleCallbacks():
+                continue
+            if self._fHelper and self._fHelper.OwesReplies():
+                self._fHelper.TakeReplies(wait=True)
+            elif planner.QueuesEmpty():
+                self._Conclude(manager.kPatience)
+                if not self._IsBusy():
+                    return
+            else:  # scans are held for others that will never run, and needn't wait out their time
+                stalls += not planner._fScanQueue.ReleaseExpiredItemsWaitingForPrimaryScan(math.inf)
+                planner._ScheduleIdle()
+                if stalls > kMaxStalls:
+                    report = []
+                    planner._fScanQueue.PrintScanQueues(report.append)
+                    raise RuntimeError("\n".join(["Scanning makes no progress", *report]))
+
+    def _IsBusy(self):
+        return timeout.HasIdleCallbacks() or not self.fManager.fSweepPlanner.QueuesEmpty()
+
+    def _RunOnce(self):
+        self._CatchUp()
+        if self._fHelper:
+            self._fHelper.TakeReplies()
+        timeout.RunOnce()
+
+    def _Conclude(self, patience):
+        """When the queues are dry."""
+        if self.fManager.WriteEverything(patience):
+            self._fRescans.QueueOwed()
+        self._CatchUp()
+
+    def _CatchUp(self):
+        """What must not happen while the analysis is at work is done before it begins."""
+        self._CheckOpen()
+        mgr = self.fManager
+        mgr.fCacheMgr.Trim()
+        mgr.fFactVault.NoticeOthers()
+        if self._fReplacementsSeen != mgr.fFactVault.fReplacements:
+            self._fReplacementsSeen = mgr.fFactVault.fReplacements
+            mgr.fSweepPlanner.ClearAllScanRecency()
+            if self._fWasScanned:
+                mgr.fSweepPlanner.AddParseablesToQueue(self._GetProjectFiles())
+
+    # ---- changes
+
+    def Edit(self, path, text):
+        """The file's buffer now holds this text, unsaved. The first line that differs is the line being edited."""
+        loc, mgr = self._GetSourceLocation(path), self.fManager
+        if not isinstance(text, str):
+            raise TypeError(f"The text of {loc.fFilename!r} must be a str, not {type(text).__name__}")
+        buffer = mgr.fCacheMgr.DoesCacheBufferExist(loc) or self._OpenBuffer(loc)
+        buffer.fText = sourcefiles.NormalizeLineEnds(text)
+        analysis = mgr.fCacheMgr.GetAnalysis(loc, False)
+        changed, has_new_def = analysis.Follow(buffer)
+        if changed or analysis.fActiveEditLineno >= 0:
+            self._MoveEditedLine(analysis)
+        if changed:  # the cache asks only for the scopes of which it had records
+            scopes = [namefacts.NormalizedScope(loc, name) for name in sorted(changed)]
+            mgr.fSweepPlanner.AddScopesToPrimaryQueue(scopes, priority=kInteractivePriority)
+            self._fRescans.NoteChange()
+        if has_new_def:  # a call that was written before its callee has left nothing that would bring it back
+            mgr.fSweepPlanner.AddScopesToSecondaryQueue([namefacts.WildcardScope(loc)])
+
+    def _OpenBuffer(self, loc):
+        mgr = self.fManager
+        self._NoticeChangedFiles([loc])
+        mgr.fCacheMgr.GetAnalysisForEditing(loc)
+        mgr.fInfoCache._GetPerFile(loc, True)  # while there is no buffer: with one, nothing stored would be read
+        buffer = mgr.fCacheMgr.fBuffers[loc] = bufferstore.CBufferStore(loc)
+        buffer.LeaveSavePoint()
+        return buffer
+
+    def _MoveEditedLine(self, analysis):
+        if self._fEdited not in (None, analysis):
+            self._fEdited.SetActiveEditLineno(-1)
+        self._fEdited = analysis
+
+    def Save(self, path):
+        """Writes the file's buffer, if it has one, and drops it."""
+        loc = self._GetSourceLocation(path)
+        if buffer := self._GetBufferToEnd(loc):
+            is_new = not os.path.exists(loc.fFilename)
+            sourcefiles.WriteSource(loc.fFilename, buffer.fText)
+            if is_new:
+                self._NoticeChangedFolders()
+            self._CloseBuffer(buffer)
+            self._fRescans.QueueImporters([loc], self._GetProjectFiles())
+
+    def Close(self, path):
+        """Drops the file's buffer, so that the file counts again."""
+        if buffer := self._GetBufferToEnd(self._GetSourceLocation(path)):
+            self._CloseBuffer(buffer)
+
+    def _GetBufferToEnd(self, loc):
+        buffer = self.fManager.fCacheMgr.DoesCacheBufferExist(loc)
+        if buffer is None and not loc.DoesResourceExist():
+            raise _NoSuchFile(loc)
+        return buffer
+
+    def _CloseBuffer(self, buffer):
+        loc, mgr = buffer.fLocation, self.fManager
+        if self._fEdited and self._fEdited.fLocation is loc:
+            self._MoveEditedLine(None)
+        del mgr.fCacheMgr.fBuffers[loc]
+        buffer.AnnounceText()
+        mgr.fCacheMgr.DropAnalysis(loc)
+        buffer.ReachSavePoint(mgr.fSavableMgr.RenewModTime(loc))
+        buffer.destroy()
+        self._fRescans.QueueWhole([loc])  # single scopes never make a file count as scanned
+
+    def Refresh(self):
+        """Notices what others changed: files written, made or deleted, and records in the database."""
+        self._CatchUp()
+        self._NoticeChangedFolders()
+        self._NoticeChangedFiles(self.fManager.fSavableMgr.GetWatchedLocs())
+
+    def _NoticeChangedFolders(self):
+        factory, before = self.fManager.fAnalysisFactory, self._fProjectFiles
+        self._fProjectFiles = None
+        if factory.RelistFolders():
+            factory.ForgetAnswers()
+            self.fManager.fDeduceCore.ClearAllCaches()  # it remembers imports that led nowhere, and doesn't listen
+            factory.AnnounceImportResolution()
+        if self._fWasScanned and (new := sorted(set(self._GetProjectFiles()).difference(before))):
+            self._fRescans.QueueWhole(new)
+            self._fRescans.QueueImporters(new, self._GetProjectFiles())
+
+    def _NoticeChangedFiles(self, locations):
+        mgr = self.fManager
+        changes = mgr.fSavableMgr.FindChanges([loc for loc in locations if loc not in mgr.fCacheMgr.fBuffers])
+        if not changes:
+            return
+        changed = sorted(changes)
+        for loc in changed:
+            mgr.fCacheMgr.DropAnalysis(loc)
+        mgr.fSavableMgr.AnnounceChanges(changes)
+        self._fRescans.QueueWhole(changed)  # the cache asks only for the files of which it holds something
+        self._fRescans.QueueImporters(changed, self._GetProjectFiles())
+
+    # ---- questions. They are answered at once, from what is known and what can be scanned in a question's time.
+
+    def Resolve(self, path, line, expression):
+        """What the expression, standing in that line, is: a sorted list of (kind, module, name)."""
+        with self._Ask(path, line) as question:
+            answers = question.Resolve(expression)
+        self.fIncomplete = question.fIncomplete
+        return answers
+
+    def Complete(self, path, line, column):
+        """What can be typed there: a dict from name to domain words, not filtered by what is typed already."""
+        with self._Ask(path, line) as question:
+            names = question.Complete(column)
+        self.fIncomplete = question.fIncomplete
+        return names
+
+    def Search(self, *fragments):
+        """The project's symbols that match: a sorted list of (name, scope, path)."""
+        self._CatchUp()
+        self.fIncomplete = None if self.fManager.fSweepPlanner.QueuesEmpty() else "still-scanning"
+        return self._fSymbols.Search(self._GetProjectFiles(), fragments)
+
+    def _Ask(self, path, line):
+        self._CatchUp()
+        loc = self._GetSourceLocation(path)
+        analysis = self.fManager.fCacheMgr.GetAnalysis(loc, True)
+        if analysis is None:
+            raise _NoSuchFile(loc)
+        if analysis.fLogicalCache.fReadError:
+            raise analysis.fLogicalCache.fReadError.with_traceback(None)
+        return questions.CQuestion(self.fManager, analysis, line)
+
+    def _GetSourceLocation(self, path):
+        loc = self.Location(path)
+        if not utils.IsPythonSource(loc):
+            raise ValueError(f"Not a Python file: {loc.fFilename!r}")
+        return loc
+
+
+def _NoSuchFile(loc):
+    return FileNotFoundError(errno.ENOENT, os.strerror(errno.ENOENT), loc.fFilename)

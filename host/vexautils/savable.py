@@ -1,0 +1,68 @@
+"""Documents that can be saved, and the times of their files."""
+from vexabase.destroyable import CDestroyable
+
+
+class CSavable(CDestroyable):
+    """A document. "save-point" (document, not_modified) says that it now equals its file, or no longer does."""
+
+    def __init__(self, loc, signals=()):
+        super().__init__(("save-point", *signals))
+        self.fLocation = loc
+        self._fModTime = 0.0
+
+    def _GetInitialReadCompleted(self):
+        return True
+
+    def _GetLastKnownModTime(self):
+        return self._fModTime
+
+    def LeaveSavePoint(self):
+        self.emit("save-point", self, False)
+
+    def ReachSavePoint(self, mtime):
+        self._fModTime = mtime
+        self.emit("save-point", self, True)
+
+
+class CSavableMgr(CDestroyable):
+    """Tells everybody the times of files, and remembers the first that it told of each: those are the watched files.
+
+    "external-files-changed" (manager, {location: (old time, new time)})
+    """
+
+    def __init__(self):
+        super().__init__(("external-files-changed",))
+        self._fTimesTold = {}
+
+    def GetLastModTime(self, loc):
+        mtime = loc.GetLastModificationTime()
+        self._fTimesTold.setdefault(loc, mtime)
+        return mtime
+
+    def GetLastModTimes(self, locations, wait=True):
+        return [self.GetLastModTime(loc) for loc in locations]
+
+    def GetWatchedLocs(self):
+        return list(self._fTimesTold)
+
+    def RenewModTime(self, loc):
+        """The present time, for one who goes on to announce the change."""
+        mtime = self._fTimesTold[loc] = loc.GetLastModificationTime()
+        return mtime
+
+    def FindChanges(self, locations):
+        """{location: (old time, new time)} for those of them that changed. The caller announces it."""
+        times = {loc: (self._fTimesTold[loc], self.RenewModTime(loc)) for loc in locations if loc in self._fTimesTold}
+        return {loc: (old, new) for loc, (old, new) in times.items() if old != new}
+
+    def AnnounceChanges(self, changes):
+        self.emit("external-files-changed", self, changes)
+
+    def AddFileLocToWatch(self, loc):
+        pass
+
+    def RemoveLocToWatch(self, loc):
+        pass
+
+    def RemoveFileLocsToWatch(self, locations):
+        pass
