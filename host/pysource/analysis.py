@@ -1,7 +1,8 @@
 """The files whose lines are held in memory, because they are edited, asked about or scanned scope by scope."""
 import itertools
 
-from pysource import spancache, stmtspan, utils
+from pysource import blockcontentstash, spancache, stmtspan, utils
+from pysource.blockcontentstash import GetFullNameForScopeDef
 from vexabase.destroyable import CDestroyable
 
 kMaxFilesWithoutBuffer = 64
@@ -15,7 +16,6 @@ class CPySourceAnalysis(CDestroyable):
     """
 
     def __init__(self, lines):
-        from pysource import blockcontentstash
         super().__init__(("modified", "scope-logicals-modified", "active-edit-lineno-changed", "etherealized"))
         self.fLocation = lines.fLocation
         self.fLogicalCache = lines
@@ -67,7 +67,7 @@ class CPySourceAnalysis(CDestroyable):
         header = above if stmtspan.IsScopeStartLogical(above) else self._GetScopeDefForFullName(above.fScopeName)
         while header and indent is not None and indent <= header.fIndentLevel:
             header = self._GetScopeDefForFullName(header.fScopeName)
-        return GetDefinedScopeName(header)
+        return GetFullNameForScopeDef(header)
 
     def _FindCodeBefore(self, index):
         lines = self.fLogicalCache._fLogicalList
@@ -106,18 +106,13 @@ class CPySourceAnalysis(CDestroyable):
             behind = itertools.islice(lines, delta.index + len(delta.added), None)
             below = next((line for line in behind if not _IsDecorator(line) and not stmtspan.IsWhitespaceLogical(line)), None)
             if below and stmtspan.IsScopeStartLogical(below):
-                yield from (below.fScopeName, GetDefinedScopeName(below))
+                yield from (below.fScopeName, GetFullNameForScopeDef(below))
         if above and above.fType == stmtspan.kFunctionDef and any(map(stmtspan.IsWhitespaceLogical, touched)):
-            yield from (above.fScopeName, GetDefinedScopeName(above))
-
-
-def GetDefinedScopeName(header):
-    from pysource import blockcontentstash
-    return blockcontentstash.GetFullNameForScopeDef(header)
+            yield from (above.fScopeName, GetFullNameForScopeDef(above))
 
 
 def _GetDefinedScopeNames(lines):
-    return {GetDefinedScopeName(line) for line in lines if stmtspan.IsScopeStartLogical(line)}
+    return {GetFullNameForScopeDef(line) for line in lines if stmtspan.IsScopeStartLogical(line)}
 
 
 def _IsDecorator(line):

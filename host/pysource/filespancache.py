@@ -1,7 +1,7 @@
 """The logical lines of a file as it lies on disk. Rows count from 0."""
 import binascii
 
-from pysource import _quickreach, manager
+from pysource import _quickreach, blockcontentstash, manager, stmtspan
 from vexabase.destroyable import CDestroyable
 
 
@@ -31,7 +31,6 @@ class CFileStmtSpanCache(CDestroyable):
         return True
 
     def SetText(self, text):
-        from pysource import blockcontentstash, stmtspan
         self.fText = text
         self._fLogicalList = lines = stmtspan.LogicalsForText(text + "\n")
         finder = blockcontentstash.CChangeFinder(lines)

@@ -1,10 +1,10 @@
 """The index of a project's symbols. It is made file by file when it is searched, and a file's part goes with its facts."""
 import os
 
-from pysource import namefacts
+from pysource import namefacts, namesearch, suggestionmaker
 from vexabase.destroyable import CDestroyable
 
-kStandardNames = frozenset({"__name__", "__file__", "__doc__", "__package__", "__path__", "__class__"})
+kStandardNames = frozenset({"__name__", "__file__", "__doc__", "__package__", "__builtins__", "__class__"})
 
 
 class CSymbolIndex(CDestroyable):
@@ -23,7 +23,6 @@ class CSymbolIndex(CDestroyable):
                 self._fEntries.pop(loc, None)
 
     def Search(self, files, fragments):
-        from pysource import namesearch
         matches = namesearch.CFragmentMatcher(map(namesearch.GetIgnoreCaseKey, fragments), 0, 1).Matches
         found = []
         for loc in files:
@@ -33,7 +32,6 @@ class CSymbolIndex(CDestroyable):
         return sorted([entry[2] for entry in found])
 
     def _MakeEntries(self, loc):
-        from pysource import namesearch
         cache, path = self._fMgr.fInfoCache, os.path.relpath(loc.fFilename, self._fMgr.fPyConfig.fProjectDir)
         scopes = [namefacts.NormalizedScope(loc, name) for name in sorted(cache.GetAllScopeNames(loc))]
         entries = {}
@@ -59,7 +57,6 @@ class CSymbolIndex(CDestroyable):
                 yield scope.Parent(), self._FindNames(facts, True).fDefinedNames
 
     def _FindNames(self, facts, of_instance):
-        from pysource import suggestionmaker
         engine = self._fMgr.fDeduceCore._fNativeEngine
         finder, ctx = suggestionmaker.CSingleScopeNameFinder(engine), engine.NewContext()
         try:

@@ -1,0 +1,67 @@
+// What a single location is, and which others make up a module with it.
+#include "pysource/records/placestash/answers.hpp"
+#include "pysource/records/placestash/placestash.hpp"
+
+bool CPlaceStash::IsPyiLocation(const Location& loc) {
+  return Remembered(_fIsPyiPlaceStash, loc, [&] {
+    String url = RequiredUrl(loc);
+    return url.ends_with(".pyi") ||
+           (url.ends_with(".py") && fAnalysisFactory && py::As<bool>(_Ask<"UnderInterfaceOrStubsDir">(loc)));
+  });
+}
+
+bool CPlaceStash::IsTypeshedPyi(const Location& loc) {
+  return fAnalysisFactory && Remembered(_fIsTypeshedPyiCache, loc, [&] {
+           return RequiredUrl(loc).ends_with(".pyi") && py::As<bool>(_Ask<"IsTypeshedLoc">(loc));
+         });
+}
+
+bool CPlaceStash::IsStdlibModule(const Location& loc) {
+  if (!fAnalysisFactory) return false;
+  return Remembered(_fIsStdlibModuleCache, loc, [&] { return py::As<bool>(_Ask<"IsStdlibModule">(loc)); });
+}
+
+bool CPlaceStash::IsSitePackagesModule(const Location& loc) {
+  if (!fAnalysisFactory) return false;
+  return Remembered(_fIsSitePackagesModuleCache, loc, [&] { return py::As<bool>(_Ask<"IsSitePackagesModule">(loc)); });
+}
+
+bool CPlaceStash::WantDerivedInfo(const Location& loc) {
+  return !IsPyiLocation(loc) && fAnalysisFactory && !IsBuiltinLoc(loc) && !IsStdlibModule(loc) &&
+         !IsSitePackagesModule(loc);
+}
+
+// ---- the files of one module
+
+Location CPlaceStash::GetPrimaryLocation(const Location& loc) {
+  if (!fAnalysisFactory) return loc;
+  return Remembered(_fPrimaryPlaceStash, loc, [&] { return Location(_Ask<"GetPrimaryLocation">(loc)); });
+}
+
+py::ListOf<Location> CPlaceStash::GetSecondaryLocations(const Location& primary_loc) {
+  if (!fAnalysisFactory) return py::ListOf<Location>::New();
+  return Remembered(_fSecondaryLocationsCache, primary_loc, [&] {
+    py::Object told = _Ask<"GetSecondaryLocations">(primary_loc);
+    return py::ListOf<Location>(PyList_CheckExact(told.get()) ? told : py::Object::Take(PySequence_List(told.get())));
+  });
+}
+
+bool CPlaceStash::ArePrimaryLocsEquivalent(const Location& loc1, const Location& loc2) {
+  Location first = GetPrimaryLocation(loc1);
+  return first == GetPrimaryLocation(loc2);
+}
+
+// ---- the analysed interpreter
+
+py::Own<py::Tuple> CPlaceStash::GetPythonVersionTriple() {
+  if (!_fPythonVersionTriple && fAnalysisFactory) {
+    py::Object config = py::GetAttr(fAnalysisFactory.get(), py::Name<"fPyConfig">());
+    _fPythonVersionTriple = py::As<py::Own<py::Tuple>>(py::GetAttr(config.get(), py::Name<"version_triple">()));
+  }
+  return _fPythonVersionTriple;
+}
+
+int CPlaceStash::GetPythonMajorVersion() {
+  py::Own<py::Tuple> version = GetPythonVersionTriple();
+  return version ? py::As<int>(py::Object::Take(PySequence_GetItem(version.get(), 0))) : 0;
+}
