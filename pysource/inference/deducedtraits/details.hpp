@@ -91,10 +91,10 @@ class CDeducedTraits : public py::Instance {
   template <class T>
   struct FromPython;
 
- protected:
   // Python can make a record without these; then they raise.
   CScope& DefinedScope() const { return fDefinedScope.For("loc"); }
-  _CDetailsStoreImpl& Store() const;
+  CSingleResolvedInfo& PrimarySingle() const { return fPrimarySingle.For("ibytes"); }
+  _CDetailsStoreImpl& Store() const { return _fDetailsStore.For("_fEngine"); }
 
  private:
   bool IsInSameModule(const Location& loc) const;
@@ -138,7 +138,7 @@ class CClassDetails : public CDeducedTraits {
   struct FromPython;
 
  private:
-  py::Ref<CClassDetails> FindInHierarchy(bool no_subscript_match, auto matches);
+  py::Ref<CClassDetails> FindInHierarchy(const Scopes& wanted, bool no_subscript_match);
   MemberNames CachedNames(const String& which, MemberNames (CClassDetails::*compute)(CInferContext&),
                           CInferContext& ctx);
   MemberNames _ComputeProtocolDeclaredNames(CInferContext& ctx);

@@ -83,4 +83,91 @@ class _CDetailsStoreImpl : public CDetailsStore {
   bool _IsBuiltinObjectClass(const Details& cls_details);
   py::Ref<CClassDetails> _GetBuiltinObjectDetails(CInferContext& ctx);
   py::Ref<CClassDetails> _GetCommonBaseDetails(const std::vector<Details>& details_list, CInferContext& ctx);
+
+  // Python can make a store without these; then they raise.
+  CDeduceCore& Engine() const { return _fEngine.For("GetBlockFacts"); }
+  CTypingGenericSupport& Typing() const { return _fTypingSupportImpl.For("IsSpecialForm"); }
+  CPlaceStash& Places() const { return _fLocCache.For("GetBuiltinLoc"); }
+
+ private:
+  friend struct DetailsStoreFaces;
+
+  using Definitions = std::vector<Answer>;  // of one class or def, in all files that have it; the primary one first
+  using BaseList = std::vector<BasePair>;
+  struct OrderedTypeVars {
+    std::vector<String> all, declared;
+  };
+
+  // A class can lead back to itself while its bases are resolved. Whoever asks then gets it as far as it is filled.
+  struct UnfinishedClass {
+    py::Ref<CScope> asked_for;
+    py::Ref<CClassDetails> details;
+  };
+  std::vector<UnfinishedClass> unfinished_;
+
+  // ---- finding a record, or what kind to make (lookup.cpp)
+  Details FindKnown(const py::Ref<CScope>& scope, CInferContext& ctx, bool* known_to_have_none = nullptr);
+  Details _CreateDetailsForScope(const py::Ref<CScope>& scope, CInferContext& ctx, char kind_hint);
+  Details CreateByFacts(const py::Ref<CScope>& scope, CInferContext& ctx);
+  Details CreateUnlessKnown(const py::Ref<CScope>& scope, const Definitions& all_singles, CInferContext& ctx);
+  void _FlattenUnionDetails(const DetailsSet& members, CInferContext& ctx, Scopes& opened, int depth, DetailsSet& flat);
+
+  // ---- classes (class_creation.cpp)
+  py::Ref<CClassDetails> _CreateClassDetails(const py::Ref<CScope>& scope, const Definitions& all_singles,
+                                             CInferContext& ctx);
+  void _InitializeClassDetails(CClassDetails& details, const py::Ref<CScope>& scope, const Definitions& all_singles,
+                               CInferContext& ctx);
+  void InitializeTypeVars(CClassDetails& details, const py::Ref<CScope>& scope, const Definitions& all_singles,
+                          CInferContext& ctx);
+
+  // ---- defs and def lines (callable_creation.cpp)
+  py::Ref<CCallableDetails> _CreateCallableDetails(const py::Ref<CScope>& scope, const Definitions& all_singles,
+                                                   CInferContext& ctx);
+  Py_ssize_t _FindMethodFlags(const Definitions& all_singles, CInferContext& ctx);
+  py::Ref<CDefLineDetails> _CreateDefLineDetails(const py::Ref<CScope>& scope, CInferContext& ctx);
+
+  // ---- type aliases (alias_creation.cpp)
+  py::Ref<CTypeAliasDetails> _FindTypeAliasDetails(const Term& scoped_name, CInferContext& ctx);
+  String _GetTypeAliasDefinition(const Answer& single);
+  std::vector<String> _GetTypeAliasOrderedTypeVars(const Answer& single, const Details& parent_details,
+                                                   CInferContext& ctx);
+
+  // ---- type variables (type_var_order.cpp)
+  void FindTypeVars(CDeducedTraits& details, const Definitions& all_singles, const String& subscripts,
+                    CInferContext& ctx);
+  static void SpecializeTypeVars(CDeducedTraits& details, const CDeducedTraits& generic, const String& subscripts);
+  FileTypeVars _FindSingleFileTypeVarInfo(const Answer& single, const Details& parent_details, CInferContext& ctx);
+  OrderedTypeVars _FindClassOrderedTypeVars(const Answer& single, CInferContext& ctx);
+  OrderedTypeVars _FindDefOrderedTypeVars(const Answer& single, const Details& parent_details, CInferContext& ctx);
+  static std::vector<String> _FindTypeParamsNames(const DeclTypeParams& unpacked_list);
+  static OrderedSet<String> TypeVarsBoundBy(Details enclosing, const Location& loc);
+
+  // ---- the bases that a class statement names (immediate_bases.cpp)
+  std::vector<String> _GetBaseNameList(const Answer& leaf_cls, CInferContext& ctx,
+                                       CUnpackedClassInfo* unpacked = nullptr);
+  BaseList _FindImmediateBaseList(CClassDetails& partial_details, const Definitions& all_singles, CInferContext& ctx);
+  std::vector<String> BaseTexts(CClassDetails& cls, const Answer& definition, CInferContext& ctx);
+  BasePair ResolveBase(CClassDetails& cls, const Location& loc, const String& text, CInferContext& ctx);
+  String SpecializeBase(CClassDetails& cls, CScope& scope, const Location& resolved_in, const String& text,
+                        CInferContext& ctx);
+  Details _FindSingleImmediateBase(const Term& base, CInferContext& ctx, CScope* derived = nullptr);
+  Details ResolveObjectClass(CInferContext& ctx);
+
+  // ---- all bases (hierarchy.cpp)
+  std::vector<Details> _FindAllBasesFromDetails(CClassDetails& leaf_details, CInferContext& ctx);
+  static size_t _GetLongestSubscripts(const Definitions& all_singles);
+  static Details _FindGenericWithAllSubscripts(const std::vector<Details>& typing_generic_list);
+  bool IsNamedTupleSubClass(const CClassDetails& cls_details);
+
+  // ---- the forms of typing whose values and bases no stub states (special_forms.cpp)
+  void _InitializeLiteralDetails(CSpecialFormDetails& details, CInferContext& ctx);
+  LiteralValues _GetLiteralValueListFromSpecialForm(const py::Ref<CScope>& scope, CInferContext& ctx);
+  void AddValuesOfName(const Term& term, LiteralValues& values, CInferContext& ctx);
+  std::optional<BaseList> FindEffectiveBaseList(CSpecialFormDetails& details, CInferContext& ctx);
+  BaseList _FindEffectiveLiteralBaseList(CSpecialFormDetails& details, CInferContext& ctx);
+  BaseList _FindEffectiveLiteralStringBaseList(CSpecialFormDetails& details, CInferContext& ctx);
+  BaseList _FindEffectiveNewTypeBaseList(CSpecialFormDetails& details, CInferContext& ctx);
+  BaseList _FindEffectiveTypedDictBaseList(CSpecialFormDetails& details, CInferContext& ctx);
 };
+
+extern py::Variable _gDbgDetailsStats;  // counts how the details of defs were found, while it is set
