@@ -16,6 +16,7 @@ class FileLogicalCache : public py::Handle {
   Py_ssize_t IndexForLineno(Py_ssize_t lineno) const;
   py::Object MatchedDiskMTime() const;
   py::Object EOLBlindChecksum() const;
+  void ConnectModified(PyObject* scanner) const;  // to its _CB_LogicalCacheModified, while it lives
 };
 
 // A file that the IDE holds in memory.
@@ -29,6 +30,6 @@ class FileAnalysis : public py::Handle {
   void SaveParseError(CStmtSpan& logical, py::Object error) const;
 };
 
-// The attribute of that name of a module, as it is now: ScannerImport("pysource.manager", Name<"GetAnalysisMgr">()).
-py::Object ScannerImport(const char* module, PyObject* name);
-py::Object ScannersAnalysisMgr();
+// A function or class of one of the IDE's modules, as it is now. Some of those modules import this one as they load.
+py::Object FromIdeModule(PyObject* module_name, PyObject* name);
+py::Object CurrentAnalysisMgr();

@@ -57,7 +57,8 @@ class CWholeFilePrimaryScanner : public _CScannerBase {
   bool fUpdateFromCacheCalled = false;
 
   _CPerFileInfo& PerFile() const { return fPerFileInfo.For("fInfoCache"); }
-  ScanState ScanSlice(double end_time);
+  bool ScanLogicals(double end_time);
+  void StartScanner(_CScopeStackItem& item);
   void UseForInstances(_CScopeStackItem& item, const py::Ref<CBlockFacts>& info);
   void FinishFile();
 };

@@ -6,6 +6,7 @@
 
 #include <array>
 #include <memory_resource>
+#include <optional>
 #include <vector>
 
 #include "pysource/text/handles.hpp"
@@ -25,6 +26,7 @@ class NameTable {
   py::DictOf<String, InfoBytes> Finalize();
 
  private:
+  static constexpr size_t kUsualNames = 12;
   struct Entry {
     std::string_view name;
     absl::InlinedVector<std::string_view, 2> records;

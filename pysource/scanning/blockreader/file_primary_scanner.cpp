@@ -1,0 +1,227 @@
+#include "pysource/scanning/blockreader/file_primary_scanner.hpp"
+
+#include "pysource/facts/blockfacts/info_cache.hpp"
+#include "pysource/scanning/blockreader/body_finder.hpp"
+#include "pysource/scanning/blockreader/class_instances.hpp"
+#include "pysource/scanning/blockreader/scope_logicals.hpp"
+#include "pysource/scanning/blockreader/scope_primary_scanner.hpp"
+
+namespace {
+
+bool IsLocalFile(const Location& loc) {
+  return py::IsInstance(loc.OrNone(),
+                        FromIdeModule(py::Name<"vexabase.location">(), py::Name<"CLocalFileLocation">()).get());
+}
+
+FileAnalysis ExistingAnalysis(const py::Object& cache_mgr, const Location& loc) {
+  py::Object found = py::CallMethod(cache_mgr.get(), py::Name<"GetAnalysis">(), loc, false);
+  py::Object wanted = FromIdeModule(py::Name<"pysource.analysis">(), py::Name<"CPySourceAnalysis">());
+  if (!py::IsInstance(found.get(), wanted.get()) || py::As<bool>(py::GetAttr(found.get(), py::Name<"fEthereal">())))
+    return {};
+  return FileAnalysis(found);
+}
+
+bool ChangesLines(PyObject* delta) {
+  return py::Length(py::GetAttr(delta, py::Name<"added">()).get()) ||
+         py::Length(py::GetAttr(delta, py::Name<"removed">()).get());
+}
+
+}  // namespace
+
+void CWholeFilePrimaryScanner::Init(Location loc, String scan_name, py::SetOf<ScopeName> incomplete_scope_set,
+                                    py::Ref<CLogger> log) {
+  _CScannerBase::Init(WildcardScope(loc), std::move(scan_name), std::move(log));
+  auto file = py::New<_CPerFileInfo>();
+  file->Init(std::move(loc), incomplete_scope_set ? std::move(incomplete_scope_set) : py::SetOf<ScopeName>::New());
+  fPerFileInfo = std::move(file);
+  _fBodyFinder = {};
+  fLogicalCache = {};
+  fAnalysis = {};
+  fDestroyLogicalCache = fUpdateFromCacheCalled = false;
+  _fAllScopeNames = py::SetOf<ScopeName>::New();
+}
+
+void CWholeFilePrimaryScanner::_destroy_impl() {
+  if (py::Ref<_CPerFileInfo> file = fPerFileInfo) file->destroy();
+}
+
+ScanState CWholeFilePrimaryScanner::Scan(double end_time) {
+  if (fScanState != kReadyToScan) return fScanState;
+  DeferredScopesModified deferred(PerFile().fInfoCache.For("BeginDeferScopesModified"));
+  if (ScanState state = PrepareLogicalList(end_time); state != kReadyToScan) return state;
+  if (ScanLogicals(end_time)) return kTimedOut;
+  if (fScanState != kReadyToScan) return fScanState;  // abandoned by a handler that the saving ran
+  _SetScanState(kFinishedScanning);
+  FinishFile();
+  return fScanState;
+}
+
+void CWholeFilePrimaryScanner::FinishFile() {
+  if (fDestroyLogicalCache && fLogicalCache) {
+    const FileLogicalCache cache = std::exchange(fLogicalCache, {});
+    py::CallMethod(cache.get(), py::Name<"SaveWordsToDb">());
+    py::CallMethod(cache.get(), py::Name<"destroy">());
+  }
+  const py::Ref<_CPerFileInfo> file = fPerFileInfo;
+  const Location loc = ScannedScope().loc;
+  py::CallMethod(file->fInfoCache.OrNone(), py::Name<"SetEOLBlindChecksum">(), loc, file->fEOLBlindChecksum,
+                 file->fMatchedDiskMTime);
+
+  // The set outlives scans: it may name scopes that are gone, or "*" for a scan that was abandoned.
+  for (const ScopeName& name : py::As<std::vector<ScopeName>>(file->fIncompleteScopeSet))
+    if (!_fAllScopeNames.Contains(name)) file->fIncompleteScopeSet.Discard(name);
+  if (file->fIncompleteScopeSet.empty())
+    py::CallMethod(file->fInfoCache.get(), py::Name<"ChangeScansDone">(), loc, fScanName, true,
+                   file->fMatchedDiskMTime);
+  file->fInfoCache->WriteToDatabase(std::vector{loc});
+}
+
+// ---- the text
+
+ScanState CWholeFilePrimaryScanner::PrepareLogicalList(double end_time) {
+  if (!fLogicalCache) {
+    fLogicalCache = GetLogicalCache();
+    FileLogicalCache(fLogicalCache).ConnectModified(self());
+    if (OutOfTime(end_time)) return kTimedOut;
+  }
+  if (!fUpdateFromCacheCalled) {
+    const FileLogicalCache cache = fLogicalCache;
+    const bool available = fAnalysis ? FileAnalysis(fAnalysis).UpdateFromCache() : cache.Update();
+    fUpdateFromCacheCalled = true;
+    if (!available && IsLocalFile(ScannedScope().loc)) {
+      AbandonScan();
+      return kScanAbandoned;
+    }
+    if (!available) {
+      _SetScanState(kWaitingForData);
+      return kWaitingForData;
+    }
+    PerFile().NoteTextOf(cache);
+    if (OutOfTime(end_time)) return kTimedOut;
+  }
+  return fScanState;
+}
+
+FileLogicalCache CWholeFilePrimaryScanner::GetLogicalCache() {
+  const Location loc = ScannedScope().loc;
+  const py::Object manager = CurrentAnalysisMgr(), cache_mgr = py::GetAttr(manager.get(), py::Name<"fCacheMgr">());
+  if (!cache_mgr.IsNone()) fAnalysis = ExistingAnalysis(cache_mgr, loc);
+  if (const FileAnalysis analysis = fAnalysis) {
+    py::Object abandon = py::Call(FromIdeModule(py::Name<"vexabase.timeout">(), py::Name<"NoArgCallback">()).get(),
+                                  py::GetAttr(self(), py::Name<"AbandonScan">()));
+    py::CallMethod(analysis.get(), py::Name<"connect_while_alive">(), py::Name<"etherealized">(), abandon, self());
+    return analysis.LogicalCache();
+  }
+  fDestroyLogicalCache = true;
+  if (cache_mgr.IsNone() || IsLocalFile(loc)) {
+    py::Object reading = FromIdeModule(py::Name<"pysource.filespancache">(), py::Name<"CFileStmtSpanCache">());
+    return FileLogicalCache(py::Call(reading.get(), loc));
+  }
+  py::Object waiting = FromIdeModule(py::Name<"pysource.spancache">(), py::Name<"CStmtSpanCache">());
+  py::Object planner = py::GetAttr(manager.get(), py::Name<"fSweepPlanner">());
+  return FileLogicalCache(
+      py::Call(waiting.get(), cache_mgr, loc, py::GetAttr(planner.get(), py::Name<"fIdlePriority">())));
+}
+
+void CWholeFilePrimaryScanner::_CB_LogicalCacheModified(FileLogicalCache span_cache, PyObject* delta) {
+  const py::Object matched = PerFile().fMatchedDiskMTime;
+  if (matched.IsNone()) PerFile().NoteTextOf(span_cache);
+  else if (!py::Equal(span_cache.MatchedDiskMTime().get(), matched.get()) || ChangesLines(delta)) return AbandonScan();
+  if (fScanState == kWaitingForData) {
+    PerFile().NoteTextOf(FileLogicalCache(fLogicalCache));
+    _SetScanState(kReadyToScan);
+  }
+}
+
+void CWholeFilePrimaryScanner::AbandonScan() {
+  _SetScanState(kScanAbandoned);
+  PerFile().MarkIncomplete(ScannedScope().name);
+}
+
+py::Object CWholeFilePrimaryScanner::GetMatchedDiskMTime() { return PerFile().fMatchedDiskMTime; }
+
+// ---- its scopes
+
+bool CWholeFilePrimaryScanner::ScanLogicals(double end_time) {
+  if (!_fBodyFinder) {
+    auto finder = py::New<_CScopeBodyFinder>();
+    finder->Init(FileLogicalCache(fLogicalCache).List(), -1, false);
+    _fBodyFinder = std::move(finder);
+  }
+  const py::Ref<_CScopeBodyFinder> finder = _fBodyFinder;
+  if (_ScanCompletedScopes(end_time)) return true;
+  // A call that finds nothing left to do must finish, however late it is.
+  for (bool done = finder->_fScopeStack.empty(); !done;) {
+    done = !finder->ProcessNextLogical();
+    if (OutOfTime(end_time) || _ScanCompletedScopes(end_time)) return true;
+  }
+  return false;
+}
+
+bool CWholeFilePrimaryScanner::_ScanCompletedScopes(double end_time) {
+  const py::ListOf<ScopeStackItem> completed = _fBodyFinder.For("fCompletedScopeList").fCompletedScopeList;
+  while (!completed.empty()) {
+    ScopeStackItem item = completed[0];
+    if (_ScanSingleStackItem(item, end_time)) return true;
+    py::Check(PyList_SetSlice(completed.get(), 0, 1, nullptr));
+    _DelStackItem(std::move(item));
+  }
+  return false;
+}
+
+bool CWholeFilePrimaryScanner::_ScanSingleStackItem(ScopeStackItem item, double end_time) {
+  const ScopeName name = item.For("scope_name").scope_name;
+  py::Assert(name && !IsInstanceScope(name));
+  if (!item->scanner) StartScanner(*item);
+  const py::Ref<CSingleScopePrimaryScanner> scanner = item->scanner;
+  const ScanState state = scanner->Scan(end_time);
+  if (state != kFinishedScanning && state != kScanAbandoned) {
+    py::Assert(state != kWaitingForData);
+    return true;
+  }
+  if (scanner->SaveToInfoCache(true) == kAddDiscarded) PerFile().MarkIncomplete(name);
+  _fAllScopeNames.Add(name);
+  if (state == kFinishedScanning) UseForInstances(*item, scanner->fInfo);
+  return false;
+}
+
+void CWholeFilePrimaryScanner::StartScanner(_CScopeStackItem& item) {
+  if (item.scope_def) PerFile().fSubScopeBody0.Set(item.scope_def, item.body.empty() ? Logical() : item.body[0]);
+  const ScopeStackItem class_item = GetClsItemOfLeafMethod(item.scope_def);
+  item.containing_class_def = class_item ? class_item->scope_def : Logical();
+  auto scanner = py::New<CSingleScopePrimaryScanner>();
+  scanner->Init(NormalizedScope(ScannedScope().loc, item.scope_name), py::Ref(&PerFile()), _fLog);
+  scanner->UseAnalysis(fAnalysis);
+  scanner->UseLogicalsOf(item);
+  item.scanner = std::move(scanner);
+}
+
+void CWholeFilePrimaryScanner::UseForInstances(_CScopeStackItem& item, const Facts& info) {
+  if (const ScopeStackItem class_item = GetClsItemOfLeafMethod(item.scope_def)) {
+    class_item->child_method_list.Append(info);
+  } else if (IsClassLogical(item.scope_def.native())) {
+    const Facts instance = CreateClassInstInfo(info.For("key"), item.child_method_list, PerFile().fPrimaryScanName);
+    PerFile().fInfoCache.For("AddBlockFacts").AddBlockFacts(instance, true);
+    _fAllScopeNames.Add(instance->key->for_scope->name);
+  }
+}
+
+ScopeStackItem CWholeFilePrimaryScanner::GetClsItemOfLeafMethod(Logical method_def) {
+  if (!IsDefLogical(method_def.native())) return {};
+  const auto container = py::As<ScopeName>(method_def->fScopeName);
+  if (container.empty()) return {};
+  const _CScopeBodyFinder& finder = _fBodyFinder.For("fCompletedScopeList");
+  for (const py::ListOf<ScopeStackItem>& items : {finder.fCompletedScopeList, finder._fScopeStack})
+    for (ScopeStackItem item : items)
+      if (_IsScopeDefForClsName(item->scope_def, container)) return item;
+  return {};
+}
+
+bool CWholeFilePrimaryScanner::_IsScopeDefForClsName(Logical scope_def, ScopeName maybe_cls_name) {
+  if (!IsClassLogical(scope_def.native())) return false;
+  const auto container = py::As<ScopeName>(scope_def->fScopeName), local = py::As<ScopeName>(scope_def->fLocalScopeName);
+  if (local.empty() || !maybe_cls_name.ends_with(local.view())) return false;
+  const std::string_view before = maybe_cls_name.view().substr(0, maybe_cls_name.size() - local.size());
+  if (container.empty()) return before.empty();
+  return before.ends_with('.') && before.substr(0, before.size() - 1) == container.view();
+}

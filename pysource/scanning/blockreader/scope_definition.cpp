@@ -1,0 +1,97 @@
+// What a scope's own def or class line, its decorators and its signature comment say about the names in it.
+#include "pysource/facts/blockcontentstash/blockcontentstash.hpp"
+#include "pysource/records/namefacts/namefacts.hpp"
+#include "pysource/scanning/blockreader/definition_record.hpp"
+#include "pysource/scanning/blockreader/scope_primary_scanner.hpp"
+
+void CSingleScopePrimaryScanner::ScanDefiningScopeDef() {
+  if (std::exchange(fScopeDefScanned, true) || !ScopeDef()) return;
+  const Logical scope_def = fScopeDef;
+  _TryAnalyzeSingleLogical(*scope_def);
+  for (Py_ssize_t i = 0; i < fDecoratorLogicals.size(); ++i)
+    if (std::string name = FindDecoratorDottedName(*fDecoratorLogicals[i]); !name.empty())
+      AddPerName(fTypeEquivs, "", BuildDecoratorInfo(i, name));
+
+  if (IsDefLogical(scope_def.native())) return ScanParameters(*scope_def);
+  if (!IsClassLogical(scope_def.native())) return;
+  AddPerName(fTypeEquivs, "return", kInstancePrefix);
+  scope_def->fArgTypeEquivs.ForEach(
+      [&](std::string_view name, std::string_view record) { AddPerName(fTypeEquivs, name, record); });
+}
+
+// Hints are read in a scope of the def line, where its type parameters are known, and defaults in the parent.
+void CSingleScopePrimaryScanner::ScanParameters(const CStmtSpan& def) {
+  const bool has_receiver = HasReceiver(def);
+  const DefParameters parameters(def, has_receiver);
+  const ScopeName& scope_name = ScannedScope().name;
+  ScopeName def_line;
+  Py_ssize_t position = 0;
+  for (const auto& [name, record] : parameters.Records()) {
+    switch (KindOf(record)) {
+      case kSetKind:
+        fDomains.AddRecord(name, "argument");
+        AddPerName(fTypeEquivs, name, BuildArgInfo(position++, {}));
+        fTypeEquivs.NoteUse(name, NameTable::kSet, NameTable::kBeforeBody);
+        break;
+      case kTypeHintKind:
+        if (!def_line) def_line = ScopeNameOps().DefLineName(scope_name);
+        AddPerName(fTypeEquivs, name, PrefixWithLocationAndScope(parameters.HintOfWhole(name, record), {}, def_line));
+        break;
+      case kPlainEquivKind:
+        AddPerName(fTypeEquivs, name, PrefixWithLocationAndScope(record, {}, ParentScopeName(scope_name)));
+        break;
+      default:
+        AddPerName(fTypeEquivs, name, record);
+    }
+  }
+
+  const std::string_view first = parameters.NameAt(0);
+  if (!has_receiver || first.empty()) return;
+  if (py::As<ScopeName>(def.fLocalScopeName).starts_with("__new__|") ||
+      HasDecoratorLogical(fDecoratorLogicals, "classmethod")) {
+    AddPerName(fTypeEquivs, first, GetFullNameForScopeDef(*fContainingClassDef));
+  } else {
+    fSelfDotName.assign(first) += '.';
+    AddPerName(fTypeEquivs, first, kSelfPrefix);
+  }
+}
+
+bool CSingleScopePrimaryScanner::HasReceiver(const CStmtSpan& def) {
+  if (&def == ScopeDef()) return IsMethod() && !HasDecoratorLogical(fDecoratorLogicals, "staticmethod");
+  if (!IsClassLogical(ScopeDef())) return false;
+  for (Py_ssize_t i = 0; i < fBody.size(); ++i)
+    if (fBody[i].native() == &def) return !HasDecoratorLogical(FindDecoratorLogicals(i, fBody), "staticmethod");
+  return false;
+}
+
+InfoBytes CSingleScopePrimaryScanner::_GetScopeDefInfoBytes() {
+  if (ScannedScope().IsTopLevelModule() || !ScopeDef() || py::As<ScopeName>(ScopeDef()->fLocalScopeName).empty())
+    return InfoBytes("");
+  const Logical body0 = fBody.empty() ? Logical() : fBody[0];
+  return GetInfoBytesForScopeDef(*ScopeDef(), ScannedScope().name, IsMethod(), fDecoratorLogicals, body0.native());
+}
+
+// A signature comment in the body has the hints of the parameters under ":a0", ":a1" and so on.
+auto CSingleScopePrimaryScanner::_RewriteCommentInfo(const CStmtSpan& logical, std::string_view name,
+                                                     std::string_view record) -> CommentRecord {
+  CommentRecord rewritten = {std::string(name), std::string(record)};
+  if (!IsCommentLogical(&logical)) return rewritten;
+  if (IsDefLogical(ScopeDef()) && IsIndexedArgName(name)) {
+    const DefParameters parameters(*ScopeDef(), HasReceiver(*ScopeDef()));
+    if (parameters.SkipsReceiver(logical)) rewritten.name = _RewriteCommentInfoForMethod(name, record);
+    const std::optional<Py_ssize_t> position = UnpackArgInfo(rewritten.name).index;
+    if (position && KindOf(record) == kTypeHintKind)
+      rewritten.record = parameters.HintOfWhole(parameters.NameAt(*position), record);
+  }
+  if (!ScannedScope().IsTopLevelModule() && IsSignatureComment(logical)) {
+    const ScopeName def_line = ScopeNameOps().DefLineName(ScannedScope().name);
+    rewritten.record = PrefixWithLocationAndScope(rewritten.record, {}, def_line).view();
+  }
+  return rewritten;
+}
+
+std::string CSingleScopePrimaryScanner::_RewriteCommentInfoForMethod(std::string_view name, std::string_view record) {
+  const bool is_hint = IsIndexedArgName(name) && PopLeadingPrefixes(record).rest.starts_with(kTypeHintPrefix);
+  const std::optional<Py_ssize_t> position = is_hint ? UnpackArgInfo(name).index : std::nullopt;
+  return position ? std::string(BuildArgInfo(*position + 1, {}).view()) : std::string(name);
+}

@@ -1,0 +1,30 @@
+#include "pysource/scanning/blockreader/settings.hpp"
+
+py::Variable _gDbgScanStats, _gDbgSeenCalled, _gDbgSeenArgs;
+
+void PrintScannerLine(std::initializer_list<std::string_view> parts) {
+  std::string line;
+  for (std::string_view part : parts) line += part;
+  py::CallMethod(py::Import("builtins").get(), py::Name<"print">(), py::MakeStr(line));
+}
+
+void _DbgSetScanStats(PyObject* stats) {
+  _gDbgScanStats = py::Object::ShareUnlessNone(stats);
+  _gDbgSeenCalled = _gDbgScanStats ? py::MakeSet() : nullptr;
+  _gDbgSeenArgs = _gDbgScanStats ? py::MakeSet() : nullptr;
+}
+
+void _DbgCountScanHit(PyObject* event) {
+  py::Object stats = _gDbgScanStats, key = py::MakeTuple(py::ToPython("scan-dup"), py::Object::Share(event));
+  py::Object before = py::CallMethod(stats.OrNone(), py::Name<"get">(), key, 0);
+  py::Object count = py::Object::Take(PyNumber_Add(before.get(), py::ToPython(1).get()));
+  py::Check(PyObject_SetItem(stats.get(), key.get(), count.get()));
+}
+
+void _DbgCountScanEvent(PyObject* event, PyObject* seen, PyObject* key) {
+  py::Object keys = py::Object::Share(seen);
+  _DbgCountScanHit(event);
+  if (py::Check(PySequence_Contains(keys.OrNone(), key)))
+    _DbgCountScanHit(py::Object::Take(PyNumber_Add(event, py::Name<"-dup">())).get());
+  else py::CallMethod(keys.get(), py::Name<"add">(), key);
+}

@@ -1,0 +1,23 @@
+// The scanners' switches, and what they print and count for whoever is debugging them.
+#pragma once
+
+#include "pysource/text/handles.hpp"
+
+inline constexpr bool kVerboseLogging = false;
+inline constexpr bool kSaveLiteralText = false;          // in the records of literals passed as arguments
+inline constexpr Py_ssize_t kMaxDerivedMergedKeys = 20;  // a scope with more records than these gets no derived one
+
+// The IDE may change these two.
+inline bool kSpecializeGenericsFromArgs = false;  // items.append(1) makes items a list[int]
+inline bool kLazyCalledArgEvaluation = true;      // arguments are kept as text, and resolved when somebody asks
+
+void PrintScannerLine(std::initializer_list<std::string_view> parts);  // with Python's print
+
+// ---- statistics of the secondary scans, kept in the caller's dict: ("scan-dup", event) -> count
+
+extern py::Variable _gDbgScanStats;                  // empty while none are kept
+extern py::Variable _gDbgSeenCalled, _gDbgSeenArgs;  // sets of what was counted in this slice
+
+void _DbgSetScanStats(PyObject* stats);
+void _DbgCountScanHit(PyObject* event);
+void _DbgCountScanEvent(PyObject* event, PyObject* seen, PyObject* key);  // a key seen before counts as "-dup", too
