@@ -1,6 +1,8 @@
 // The secondary scan of every scope of a file, outer ones first.
 #pragma once
 
+#include <absl/container/flat_hash_set.h>
+
 #include <deque>
 
 #include "pysource/scanning/blockreader/scope_secondary_scanner.hpp"
@@ -35,4 +37,15 @@ class CWholeFileSecondaryScanner : public _CScannerBase {
 
  private:
   py::Ref<CSingleScopeSecondaryScanner> _fActiveBlockReader;
+  std::deque<ScopeName> fToScan;  // storing a scope's records may add to it, through FilterNeedsScan
+  absl::flat_hash_set<ScopeName> fToScanSet;
+  absl::flat_hash_map<ScopeName, int> fScanCompletedCount;
+  std::optional<double> fDiskMTime;  // of the first record
+  Py_ssize_t fIncompleteCount = 0;   // scopes without a record, or with one of another time
+
+  CInfoCache& Cache() const { return _fSharedObjects.For("fInfoCache").fInfoCache.For("BeginDeferScopesModified"); }
+  bool StartScanner(const ScopeName& scope_name);
+  void QueueNestedScopes(const CBlockFacts& facts);
+  void Queue(const ScopeName& scope_name);
+  void FinishFile();
 };

@@ -1,0 +1,92 @@
+// The derived records of a scan: one for each scope that learns something, all saved at the end.
+#include "pysource/inference/deducecore/deducecore.hpp"
+#include "pysource/inference/deduceframe/deduceframe.hpp"
+#include "pysource/records/namefacts/namefacts.hpp"
+#include "pysource/records/placestash/placestash.hpp"
+#include "pysource/scanning/blockreader/scope_secondary_scanner.hpp"
+#include "pysource/scanning/blockreader/settings.hpp"
+
+py::DictOf<py::Ref<CScope>, Facts> CSingleScopeSecondaryScanner::DerivedInfoDict() {
+  collector_.Flush();
+  return fDerivedInfoDict;
+}
+
+bool CSingleScopeSecondaryScanner::_AddDerivedFor(const Location& loc) {
+  return Remembered(slice_.wants_derived, loc, [&] { return Places().WantDerivedInfo(loc); });
+}
+
+Facts CSingleScopeSecondaryScanner::DerivedInfo(const py::Ref<CScope>& scope, CInferContext& ctx) {
+  const py::Ref<CScope> target = scope.For("Unspecialized").Unspecialized();
+  const bool in_own_file = target->loc == ScannedScope().loc;
+  py::Assert(in_own_file || _AddDerivedFor(target->loc));
+  if (const Py_ssize_t count = CountRecords(target, ctx); count < 0 || count > kMaxDerivedMergedKeys) {
+    Log().Log1("Not adding more derived info for %r", scope);
+    if (count < 0) Log().Log1("  no existing info");
+    return {};
+  }
+
+  Facts derived = fDerivedInfoDict.Get(target);
+  if (!derived) {
+    derived = py::New<CBlockFacts>(BlockFactsKey(target, Shared().fDerivedScanName, fScope), InfoBytes(""),
+                                   in_own_file ? Primary().DiskMtime() : Cache().GetDiskModTimeUsed(target->loc),
+                                   Primary().incomplete);
+    fDerivedInfoDict.Set(target, derived);
+  }
+  ctx.AddScopeToScopesSeen(fScope);  // so the facts of a call go when the call goes
+  const ScopeSet scopes_seen = ctx.ScopesSeen();
+  derived->MergeScopesSeen(scopes_seen, RestsOnTransient(scopes_seen, ctx));
+  derived->MergeResolvedImports(ctx.ResolvedImports());
+  return derived;
+}
+
+// Resolving a def or an instance doesn't need that scope's own record, so there may be none yet. The engine builds it,
+// or tells the context which scan is missing.
+Py_ssize_t CSingleScopeSecondaryScanner::CountRecords(const py::Ref<CScope>& target, CInferContext& ctx) {
+  auto count = [&] { return Remembered(slice_.record_counts, target, [&] { return Cache().CountBlockFactsRecords(target); }); };
+  if (const Py_ssize_t records = count(); records >= 0) return records;
+  Engine().GetBlockFacts(*target, ctx);
+  slice_.record_counts.erase(target);
+  return count();
+}
+
+// On a scan that was waited for in vain, or on text that no file holds.
+bool CSingleScopeSecondaryScanner::RestsOnTransient(const ScopeSet& scopes_seen, CInferContext& ctx) {
+  if (ctx.NeedsScans() && !_fCompletedNeedsScan.empty())
+    for (const ScanRequest& request : ctx.NeededScans())
+      if (_fCompletedNeedsScan.Contains(request)) return true;
+  for (const py::Ref<CScope>& scope : scopes_seen) {
+    auto is_on_disk = [&] { return Cache().GetDiskModTimeUsed(scope->loc) > kFileWaitingForInspectMtime; };
+    if (!Remembered(slice_.is_on_disk, scope->loc, is_on_disk)) return true;
+  }
+  return false;
+}
+
+void CSingleScopeSecondaryScanner::_AddDerivedInfoForName(CBlockFacts& derived, bool inst, const String& name,
+                                                          std::string_view ibytes) {
+  if (inst && !derived.inst_type_equivs) derived.inst_type_equivs = RecordsByName::New();
+  InfoBytes prefixed = _PrefixInfoBytes(ibytes, derived);
+  collector_.Add(inst ? derived.inst_type_equivs : derived.type_equivs, name, std::move(prefixed));
+  if (!_fScanCalled) collector_.Flush();
+}
+
+InfoBytes CSingleScopeSecondaryScanner::_PrefixInfoBytes(std::string_view ibytes, const CBlockFacts& derived) {
+  const CScope &target = derived.key.For("for_scope").for_scope.For("loc"), &scanned = ScannedScope();
+  const Location loc = target.loc == scanned.loc ? Location() : scanned.loc;
+  const TextPiece scope_name = &target == &scanned ? TextPiece() : TextPiece(scanned.name);
+  if (ibytes.find(';') == ibytes.npos) return PrefixWithLocationAndScope(ibytes, loc, scope_name);
+  std::vector<InfoBytes> records;
+  for (std::string_view record : NonNestedParts(ibytes, ';'))
+    records.push_back(PrefixWithLocationAndScope(record, loc, scope_name));
+  return JoinRecordList(TextPieces(records.begin(), records.end()));
+}
+
+void CSingleScopeSecondaryScanner::_SaveDerivedInfoDict() {
+  std::vector<Facts> learned;
+  for (auto [target, derived] : DerivedInfoDict())
+    if (!derived.For("type_equivs").type_equivs.empty() || !derived->inst_type_equivs.empty())
+      learned.push_back(derived);
+  // Also without any: that is what drops the records of the scan before.
+  Cache().AddBlockFactsListForSingleScan(fScope, fScanName, learned, !learned.empty());
+  Cache().FinishedWithScans(fScope, fScanName);
+  Cache().Trim();
+}

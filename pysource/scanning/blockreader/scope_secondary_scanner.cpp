@@ -1,0 +1,158 @@
+// The loop over a scope's records.
+//
+// An item that can't be finished for lack of time, or gets an incomplete answer, has one final try with a time of its
+// own. One that needs primary scans waits for them first, and that doesn't count as a try.
+#include "pysource/scanning/blockreader/scope_secondary_scanner.hpp"
+
+#include "pysource/inference/deducecore/deducecore.hpp"
+#include "pysource/inference/deduceframe/deduceframe.hpp"
+#include "pysource/records/namefacts/namefacts.hpp"
+#include "pysource/scanning/blockreader/settings.hpp"
+
+namespace {
+
+bool IsSubscriptTarget(std::string_view name) { return name.ends_with(']') && !name.ends_with("[]"); }
+
+bool IsAttributeAssignment(std::string_view name, std::string_view record) {
+  return KindOf(record) == kSetKind && FindNonNestedByte(name, '.') >= 0;
+}
+
+bool IsWork(std::string_view name, std::string_view record) {
+  const char kind = KindOf(record);
+  return kind == kCalledKind || kind == kGlobalKind || kind == kNonlocalKind || IsAttributeAssignment(name, record) ||
+         IsSubscriptTarget(name);
+}
+
+}  // namespace
+
+void CSingleScopeSecondaryScanner::Init(Facts primary_info, py::Ref<CLogger> log,
+                                        py::Ref<_CSharedObjectsForSecondaryScanners> shared_objects, py::Object ana_mgr,
+                                        bool scanning_whole_file) {
+  if (fPrimaryInfo) py::Raise(PyExc_RuntimeError, "a scanner is initialised only once");
+  if (!shared_objects) shared_objects = _CSharedObjectsForSecondaryScanners::New(std::move(ana_mgr));
+  _CScannerBase::Init(primary_info.For("key").key.For("for_scope").for_scope, shared_objects->fDerivedScanName,
+                      std::move(log));
+  if (kVerboseLogging) PrintScannerLine({"Start secondary scan of ", fScope->name});
+  fPrimaryInfo = std::move(primary_info);
+  _fSharedObjects = std::move(shared_objects);
+  _fScanningWholeFile = scanning_whole_file;
+  fDerivedInfoDict = decltype(fDerivedInfoDict)::New();
+  _fNeedsScanLocs = py::SetOf<Location>::New();
+  for (auto [name, records] : fPrimaryInfo->type_equivs)
+    for (std::string_view record : NonNestedParts(records, ';'))
+      if (IsWork(name, record)) _fItemsToScan.push_back({name, record, records});
+}
+
+ScanState CSingleScopeSecondaryScanner::Scan(double end_time) {
+  if (_fScanCalled) {
+    Log().Log1("CSingleScopeSecondaryScanner Scan called recursively");
+    return kTimedOut;
+  }
+  for (const py::Variable* seen : {&_gDbgSeenArgs, &_gDbgSeenCalled})
+    if (*seen) py::Check(PySet_Clear(seen->get()));
+  Log().Log3("Entering CSingleScopeSecondaryScanner.Scan call");
+  auto leave = [&] {
+    _fScanCalled = false;
+    slice_ = {};
+    Log().Log3("Leaving CSingleScopeSecondaryScanner.Scan call");
+  };
+  _fScanCalled = true;
+  ScanState state;
+  try {
+    state = ScanItems(end_time);
+    if (state == kFinishedScanning) {
+      _SaveDerivedInfoDict();
+      _SetScanState(state);
+    }
+  } catch (...) {
+    leave();
+    throw;
+  }
+  leave();
+  return state;
+}
+
+ScanState CSingleScopeSecondaryScanner::ScanItems(double end_time) {
+  const OwnedContext slice_ctx(Engine().NewContext(end_time, true));
+  while (_fInterruptedItem || !_fItemsToScan.empty()) {
+    WorkItem item = TakeItem();
+    std::optional<OwnedContext> final_ctx;  // so that what is learned doesn't depend on how busy the machine is
+    if (_fFinalTry) final_ctx.emplace(Engine().NewContext(std::max(end_time, GetNowTime() + kMaxInferenceTime), true));
+    CInferContext& ctx = final_ctx ? **final_ctx : *slice_ctx;
+
+    const bool again = ScanItem(item, ctx);
+    const bool out_of_time = slice_ctx->abandoned || OutOfTime(end_time);
+    _fInterruptedNeedsScan = BeginWaitingForScans(ctx);
+    if (_fInterruptedNeedsScan || ((again || ctx.abandoned) && !_fFinalTry)) _fInterruptedItem = std::move(item);
+    if (_fInterruptedNeedsScan) return kWaitingForScans;
+    if (out_of_time) return kTimedOut;
+  }
+  return kFinishedScanning;
+}
+
+auto CSingleScopeSecondaryScanner::TakeItem() -> WorkItem {
+  _fFinalTry = _fInterruptedItem && !_fInterruptedNeedsScan;
+  _fInterruptedNeedsScan = false;
+  if (_fInterruptedItem) return *std::exchange(_fInterruptedItem, std::nullopt);
+  WorkItem item = std::move(_fItemsToScan.back());
+  _fItemsToScan.pop_back();
+  return item;
+}
+
+bool CSingleScopeSecondaryScanner::ScanItem(const WorkItem& item, CInferContext& ctx) {
+  const auto& [name, record, holder] = item;
+  const char kind = KindOf(record);
+  if (kind == kGlobalKind || kind == kNonlocalKind) {
+    SubContext own(ctx);  // knows nothing of what the items before have read
+    kind == kGlobalKind ? _AddInfoForGlobal(name, own) : _AddInfoForNonlocal(name, own);
+  }
+  const bool scan_calls = Shared().fScanFunctionCalls;
+  return (scan_calls && kind == kCalledKind && _ScanCalledName(name, record, ctx)) ||
+         (IsAttributeAssignment(name, record) && _ScanForSetAttr(name, ctx)) ||
+         (scan_calls && IsSubscriptTarget(name) && _ScanSubscriptTarget(name, record, ctx));
+}
+
+// ---- missing scans
+
+ScanRequests CSingleScopeSecondaryScanner::_PrimaryScansNeeded(CInferContext& ctx) {
+  if (!ctx.NeedsScans()) return {};
+  const auto primary = py::As<String>(py::GetAttr(Shared().fAnalysisMgr.OrNone(), py::Name<"fPrimaryScanName">()));
+  ScanRequests needed = ctx.NeededScans();
+  needed.RemoveIf([&](const ScanRequest& request) { return request.scan_name != primary; });
+  return needed;
+}
+
+bool CSingleScopeSecondaryScanner::BeginWaitingForScans(CInferContext& ctx) {
+  const ScanRequests needed = _PrimaryScansNeeded(ctx);
+  const size_t waited_for = _fCompletedNeedsScan.size();
+  _fCompletedNeedsScan.Add(needed);
+  if (_fCompletedNeedsScan.size() == waited_for) return false;
+  _fNeedsScanLocs = py::SetOf<Location>::New();
+  for (const ScanRequest& request : needed) _fNeedsScanLocs.Add(request.scope.For("loc").loc);
+  return true;
+}
+
+// The context's reason doesn't tell: only the first is kept.
+bool CSingleScopeSecondaryScanner::IsUnfinished(CInferContext& ctx) {
+  if (ctx.abandoned && !_fFinalTry) return true;
+  return std::ranges::any_of(_PrimaryScansNeeded(ctx),
+                             [&](const ScanRequest& request) { return !_fCompletedNeedsScan.Contains(request); });
+}
+
+std::optional<Answers> CSingleScopeSecondaryScanner::_ResolveInThisScope(std::string_view expr_text,
+                                                                         bool reduce_resolved, CInferContext& ctx) {
+  Answers resolved = Engine().ResolveToResult(ScannedScope().ExprIn(expr_text), ctx)->resolved;
+  if (reduce_resolved) resolved = Engine().ReduceResolved(resolved, false, false, ctx);
+  if (ctx.fIncomplete && !_fFinalTry) return {};
+  return resolved;
+}
+
+bool CSingleScopeSecondaryScanner::DependsOnLocs(LocationContainer locs, Location skip_loc) {
+  std::vector<ScopeSet> read;
+  for (auto [target, derived] : fDerivedInfoDict) read.push_back(derived.For("scopes_seen").scopes_seen.Get());
+  for (const auto& [called, memo] : _fCalledMemo) read.push_back(memo->scopes_seen);
+  for (const ScopeSet& scopes : read)
+    for (const py::Ref<CScope>& scope : scopes)
+      if (locs.Contains(scope->loc) && scope->loc != skip_loc) return true;
+  return false;
+}
