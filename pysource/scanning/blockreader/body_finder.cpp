@@ -28,6 +28,9 @@ py::ListOf<ScopeStackItem> FreeItems() {
 
 // ---- stack items
 
+_CScopeStackItem::_CScopeStackItem()
+    : scope_name(ModuleScopeName()), decorator_logicals(Logicals::New()), body(Logicals::New()), child_method_list(py::ListOf<Facts>::New()) {}
+
 void _CScopeStackItem::Clear() {
   scope_name = ModuleScopeName();
   scope_def = containing_class_def = {};

@@ -15,18 +15,18 @@ class _CScopeStackItem final : public py::Instance {
  public:
   ScopeName scope_name;
   Logical scope_def;  // empty for the module
-  Logicals decorator_logicals = Logicals::New();
-  Logicals body = Logicals::New();
+  Logicals decorator_logicals;
+  Logicals body;
   bool is_async_def = false;
 
   // The whole-file scanner's.
   py::Ref<CSingleScopePrimaryScanner> scanner;
-  py::ListOf<py::Ref<CBlockFacts>> child_method_list = decltype(child_method_list)::New();
+  py::ListOf<py::Ref<CBlockFacts>> child_method_list;
   Logical containing_class_def;
 
   PY_COLLECTED(py::Instance, scope_def, decorator_logicals, body, scanner, child_method_list, containing_class_def)
 
-  _CScopeStackItem() { Clear(); }
+  _CScopeStackItem();
   void Clear();  // empties the lists in place, and destroys the scanner
 };
 using ScopeStackItem = py::Ref<_CScopeStackItem>;

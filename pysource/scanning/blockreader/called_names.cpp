@@ -77,8 +77,9 @@ auto CSingleScopeSecondaryScanner::_ProcessCalledResolved(const Answers& resolve
   for (const Details& details : to_look_up.empty() ? DetailsSet() : DetailsStore().GetDetailsSet(to_look_up, ctx)) {
     const py::Ref<CScope> scope = details->fPrimarySingle.For("GetDefinedScope").GetDefinedScope();
     if (const auto def = DetailsAs<CCallableDetails>(details)) {
-      if (!_AddDerivedFor(def->DefinedScope().loc) || !_AddDerivedFor(scope.For("loc").loc)) continue;
-      if (auto entry = _DerivedEntryForDef(scope, def->GetHintedArgIndexes(), bound_scopes.Contains(def->fDefinedScope), ctx))
+      if (!_AddDerivedFor(def->fDefinedScope.For("loc").loc) || !_AddDerivedFor(scope.For("loc").loc)) continue;
+      if (auto entry =
+              _DerivedEntryForDef(scope, def->GetHintedArgIndexes(), bound_scopes.Contains(def->fDefinedScope), ctx))
         callees.derived_list.push_back(std::move(*entry));
     } else if (DetailsAs<CClassDetails>(details)) {
       if (!AddConstructors(scope.For("InstanceForClass"), callees, defs, ctx)) return {};
@@ -122,7 +123,8 @@ auto CSingleScopeSecondaryScanner::_FullyHintedArgIndexes(std::span<const Derive
   ArgIndexes common;
   for (const DerivedEntry& entry : derived_list) {
     if (entry.hinted.empty()) return {};
-    common = common ? py::As<ArgIndexes>(py::Object::Take(PyNumber_And(common.get(), entry.hinted.get()))) : entry.hinted;
+    common =
+        common ? py::As<ArgIndexes>(py::Object::Take(PyNumber_And(common.get(), entry.hinted.get()))) : entry.hinted;
     if (common.empty()) return {};
   }
   return common;

@@ -41,7 +41,8 @@ Header ReadHeader(TokenSpan tokens) {
   TokenSpan rest = tokens.subspan(2);
   if (rest[0] == "[" && !(header.type_params = TakeBrackets(rest, "]"))) return header;
   if (rest.empty() || rest[0] != "(") return header;
-  if (std::optional<TokenSpan> group = TakeBrackets(rest, ")")) header.parameters = group->subspan(1, group->size() - 2);
+  if (std::optional<TokenSpan> group = TakeBrackets(rest, ")"))
+    header.parameters = group->subspan(1, group->size() - 2);
   header.has_arrow = !rest.empty() && rest[0] == "->";
   if (header.has_arrow) header.returns = UpToColon(rest.subspan(1));
   return header;

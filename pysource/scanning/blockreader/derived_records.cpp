@@ -42,7 +42,9 @@ Facts CSingleScopeSecondaryScanner::DerivedInfo(const py::Ref<CScope>& scope, CI
 // Resolving a def or an instance doesn't need that scope's own record, so there may be none yet. The engine builds it,
 // or tells the context which scan is missing.
 Py_ssize_t CSingleScopeSecondaryScanner::CountRecords(const py::Ref<CScope>& target, CInferContext& ctx) {
-  auto count = [&] { return Remembered(slice_.record_counts, target, [&] { return Cache().CountBlockFactsRecords(target); }); };
+  auto count = [&] {
+    return Remembered(slice_.record_counts, target, [&] { return Cache().CountBlockFactsRecords(target); });
+  };
   if (const Py_ssize_t records = count(); records >= 0) return records;
   Engine().GetBlockFacts(*target, ctx);
   slice_.record_counts.erase(target);

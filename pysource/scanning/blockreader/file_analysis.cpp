@@ -22,7 +22,8 @@ void FileLogicalCache::ConnectModified(PyObject* scanner) const {
 }
 
 FileAnalysis FileAnalysis::Of(const Location& loc) {
-  return FileAnalysis(py::Call(FromIdeModule(py::Name<"pysource.utils">(), py::Name<"GetAnalysisForLoc">()).get(), loc));
+  return FileAnalysis(
+      py::Call(FromIdeModule(py::Name<"pysource.utils">(), py::Name<"GetAnalysisForLoc">()).get(), loc));
 }
 
 bool FileAnalysis::UpdateFromCache() const {

@@ -208,7 +208,7 @@ void CWholeFilePrimaryScanner::UseForInstances(_CScopeStackItem& item, const Fac
 
 ScopeStackItem CWholeFilePrimaryScanner::GetClsItemOfLeafMethod(Logical method_def) {
   if (!IsDefLogical(method_def.native())) return {};
-  const auto container = py::As<ScopeName>(method_def->fScopeName);
+  const ScopeName container = method_def->fScopeName;
   if (container.empty()) return {};
   const _CScopeBodyFinder& finder = _fBodyFinder.For("fCompletedScopeList");
   for (const py::ListOf<ScopeStackItem>& items : {finder.fCompletedScopeList, finder._fScopeStack})
@@ -219,7 +219,7 @@ ScopeStackItem CWholeFilePrimaryScanner::GetClsItemOfLeafMethod(Logical method_d
 
 bool CWholeFilePrimaryScanner::_IsScopeDefForClsName(Logical scope_def, ScopeName maybe_cls_name) {
   if (!IsClassLogical(scope_def.native())) return false;
-  const auto container = py::As<ScopeName>(scope_def->fScopeName), local = py::As<ScopeName>(scope_def->fLocalScopeName);
+  const ScopeName container = scope_def->fScopeName, local = scope_def->fLocalScopeName;
   if (local.empty() || !maybe_cls_name.ends_with(local.view())) return false;
   const std::string_view before = maybe_cls_name.view().substr(0, maybe_cls_name.size() - local.size());
   if (container.empty()) return before.empty();

@@ -56,7 +56,8 @@ InfoBytes SpecializedHint(const CScope& cls, const std::vector<String>& type_var
 
 // ---- the two ways in
 
-bool CSingleScopeSecondaryScanner::_AddInfoForSpecializedGenerics(std::string_view name, std::span<const Answer> methods,
+bool CSingleScopeSecondaryScanner::_AddInfoForSpecializedGenerics(std::string_view name,
+                                                                  std::span<const Answer> methods,
                                                                   const ArgRecords& arguments, CInferContext& ctx) {
   const std::optional<Trailers> parts = SplitTrailers(name);
   if (!parts || parts->size() < 2 || !parts->back().starts_with('.')) return false;
@@ -68,7 +69,7 @@ bool CSingleScopeSecondaryScanner::_AddInfoForSpecializedGenerics(std::string_vi
   const Details cls = DetailsStore().GetDetailsForInstance(*resolved, ctx);
   if (!cls) return ctx.OutOfTime();
   return std::ranges::any_of(methods, [&](const Answer& method) {
-    return _ProcessSingleCalledTypevarMethod(object, cls->DefinedScope(), method, arguments, ctx);
+    return _ProcessSingleCalledTypevarMethod(object, cls->fDefinedScope.For("name"), method, arguments, ctx);
   });
 }
 
@@ -95,7 +96,7 @@ bool CSingleScopeSecondaryScanner::_ScanSubscriptTarget(std::string_view name, s
   const InfoBytes key_record = _GetInfoBytesForResolvedArgText(key, ctx);
   if (!key_record) return ctx->fIncomplete;  // else it is one that can't be described
   for (const Answer& method : methods)
-    _ProcessSingleCalledTypevarMethod(object, cls->DefinedScope(), method, {key_record, InfoBytes(record)}, ctx);
+    _ProcessSingleCalledTypevarMethod(object, cls->fDefinedScope.For("name"), method, {key_record, InfoBytes(record)}, ctx);
   return false;
 }
 

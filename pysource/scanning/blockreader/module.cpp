@@ -39,7 +39,11 @@ void AddScanStates(py::Module& m) {
 }
 
 void AddScannerBases(py::Module& m) {
-  py::Class<CScanner>(m, "CScanner").Extends<CDestroyable>().Open().Method<&CScanner::Scan>("Scan", {{"end_time"}}).Done();
+  py::Class<CScanner>(m, "CScanner")
+      .Extends<CDestroyable>()
+      .Open()
+      .Method<&CScanner::Scan>("Scan", {{"end_time"}})
+      .Done();
 
   using T = _CScannerBase;
   py::Class<T>(m, "_CScannerBase")

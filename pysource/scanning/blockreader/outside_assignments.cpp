@@ -5,7 +5,11 @@
 #include "pysource/records/namefacts/namefacts.hpp"
 #include "pysource/scanning/blockreader/scope_secondary_scanner.hpp"
 
+extern py::Variable _kFilterForResolveInfoBytes;  // the kinds of record that say what a name is
+
 namespace {
+
+bool IsValueKind(char kind) { return py::Native<CKindFilter>(_kFilterForResolveInfoBytes.get())->KindMatches(kind); }
 
 bool HasRecordOfKind(const InfoBytes& records, char kind) {
   for (std::string_view record : NonNestedParts(records, ';'))
@@ -57,7 +61,8 @@ bool CSingleScopeSecondaryScanner::_ScanForSetAttr(const String& name, CInferCon
 // an assignment to a property its declared type.
 bool CSingleScopeSecondaryScanner::HasMethodNamed(CScope& instance_scope, const String& name, CInferContext& ctx) {
   for (const Facts& facts : Engine()._GetInstanceScopeList(instance_scope, {}, ctx))
-    if (facts && (HasDefRecord(facts->GetInfoBytes(name)) || HasDefRecord(facts->GetInfoBytes(name, true)))) return true;
+    if (facts && (HasDefRecord(facts->GetInfoBytes(name)) || HasDefRecord(facts->GetInfoBytes(name, true))))
+      return true;
   return false;
 }
 
@@ -84,7 +89,7 @@ void CSingleScopeSecondaryScanner::CopyValues(const String& name, const py::Ref<
   const InfoBytes records = Primary().GetInfoBytes(name);
   for (std::string_view record : NonNestedParts(records, ';')) {
     const char kind = KindOf(record);
-    if (FilterForResolveInfoBytes().KindMatches(kind) || (defines && (kind == kSetKind || kind == kSetTypeHintKind)))
+    if (IsValueKind(kind) || (defines && (kind == kSetKind || kind == kSetTypeHintKind)))
       _AddDerivedInfoForName(*derived, false, name, record);
   }
 }

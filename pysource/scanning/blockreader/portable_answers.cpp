@@ -11,7 +11,8 @@ InfoBytes CSingleScopeSecondaryScanner::_GetHintFromResolved(const Answers& reso
     } else if (single->IsInstance(false)) {
       hints.Add(InfoBytes(Utf8Concat({"(", PrefixedClassName(single, ""), ")"})));
     } else if (single->IsPlainEquiv()) {
-      const InfoBytes expr = PrefixWithLocationAndScope(single->GetPlainEquivBytes(), ScannedScope().loc, ScannedScope().name);
+      const InfoBytes expr =
+          PrefixWithLocationAndScope(single->GetPlainEquivBytes(), ScannedScope().loc, ScannedScope().name);
       hints.Add(InfoBytes(Utf8Concat({"type(", expr, ")"})));
     }
   }
@@ -39,7 +40,8 @@ InfoBytes CSingleScopeSecondaryScanner::PortableRecord(const Answer& single) {
   if (scope.IsTopLevelModule() && scope.loc == Places().GetTypingLoc())
     return InfoBytes(Utf8Concat({kTypingModulePrefix, single->ibytes}));
   if (&scope == &ScannedScope()) return single->ibytes;
-  return PrefixWithLocationAndScope(single->ibytes, scope.loc == ScannedScope().loc ? Location() : scope.loc, scope.name);
+  return PrefixWithLocationAndScope(single->ibytes, scope.loc == ScannedScope().loc ? Location() : scope.loc,
+                                    scope.name);
 }
 
 // The class of an instance, as the scope around the class names it.

@@ -68,7 +68,9 @@ void AddBodyFinder(py::Module& m) {
 }
 
 // These two take anything that has the attributes of a line.
-bool HasType(PyObject* logical, PyObject* type) { return py::Equal(py::GetAttr(logical, py::Name<"fType">()).get(), type); }
+bool HasType(PyObject* logical, PyObject* type) {
+  return py::Equal(py::GetAttr(logical, py::Name<"fType">()).get(), type);
+}
 
 bool IsAsyncDefLike(PyObject* scope_def) {
   if (scope_def == Py_None || !HasType(scope_def, kFunctionDef.get())) return false;
@@ -86,7 +88,7 @@ void AddFunctions(py::Module& m) {
   }>("IsScopeDef", {{"logical"}});
   m.Function<&IsAsyncDefLike>("IsAsyncDef", {{"scope_def"}});
   m.Function<[](Py_ssize_t scope_i, Logicals logical_list) {
-    if (scope_i > 0 && !logical_list) py::Raise(PyExc_TypeError, "'NoneType' object is not subscriptable");
+    if (!logical_list && 0 < scope_i) py::Raise(PyExc_TypeError, "'NoneType' object is not subscriptable");
     return FindDecoratorLogicals(scope_i, logical_list);
   }>("FindDecoratorLogicals", {{"scope_i"}, {"logical_list"}});
   m.Function<[](CStmtSpan* logical, Py_ssize_t lineno) {

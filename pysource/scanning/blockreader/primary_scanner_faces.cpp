@@ -59,7 +59,8 @@ void FinalizeNameDict(Scanner&, AnyByName by_name, AnyByName defined, AnyByName 
   if (!by_name) py::NoneHasNo("items");
   NameTable table;
   for (auto [name, value] : by_name.Copy())
-    for (const InfoBytes& record : py::As<std::vector<InfoBytes>>(PyBytes_Check(value.get()) ? py::MakeTuple(value) : value))
+    for (const InfoBytes& record :
+         py::As<std::vector<InfoBytes>>(PyBytes_Check(value.get()) ? py::MakeTuple(value) : value))
       table.AddRecord(name, record);
   for (const auto& [use, first] :
        {std::pair{NameTable::kSet, defined}, {NameTable::kGet, used}, {NameTable::kTypeHint, hinted}})
@@ -154,7 +155,8 @@ void AddDefinitionSteps(py::Class<Scanner>& type) {
 void AddBodySteps(py::Class<Scanner>& type) {
   type.Method<[](Scanner& s, StrArgument name, Record ibytes, Record logical_i_bytes) {
         s.ProcessSingleInfoStr(name, ibytes, logical_i_bytes);
-      }>("_CSingleScopePrimaryScanner__ProcessSingleInfoStr", {{"name"}, {"ibytes"}, {"logical_i_bytes", InfoBytes("")}})
+      }>("_CSingleScopePrimaryScanner__ProcessSingleInfoStr",
+         {{"name"}, {"ibytes"}, {"logical_i_bytes", InfoBytes("")}})
       .Method<&Scanner::_GetInstAttribName>("_GetInstAttribName", {{"name"}})
       .Method<&AddPerName>("_CSingleScopePrimaryScanner__AddPerName", {{"by_name_dict"}, {"name"}, {"single_equiv"}})
       .Method<&FinalizeNameDict>("_CSingleScopePrimaryScanner__FinalizeNameDict",

@@ -24,7 +24,7 @@ void CSingleScopePrimaryScanner::ScanBodyLogical(CStmtSpan& logical) {
   if (IsScopeStartLogical(logical)) _ScanSingleScopeDefInBody(logical, fLogicalIndex);
   if (!logical.fTypeEquivs) return;
 
-  const bool imports = logical.IsOfType(kImport.get()) || logical.IsOfType(kFromImport.get());
+  const bool imports = logical.IsOfType(kImport) || logical.IsOfType(kFromImport);
   const bool is_comment = IsCommentLogical(&logical);
   const std::string index = std::to_string(fLogicalIndex);
   logical.fTypeEquivs.ForEach([&](std::string_view name, std::string_view record) {
@@ -76,7 +76,7 @@ void CSingleScopePrimaryScanner::_UpdateSimpleConditional(const CStmtSpan& logic
 // ---- records
 
 InfoBytes CSingleScopePrimaryScanner::_ScanSingleScopeDefInBody(CStmtSpan& logical, Py_ssize_t logical_i) {
-  const auto local_name = py::As<ScopeName>(logical.fLocalScopeName);
+  const ScopeName local_name = logical.fLocalScopeName;
   if (!local_name) return {};
   const std::string_view name = CutSuffixes(local_name).plain;
   const ScopeName full_name =
@@ -92,8 +92,10 @@ InfoBytes CSingleScopePrimaryScanner::_ScanSingleScopeDefInBody(CStmtSpan& logic
 }
 
 void CSingleScopePrimaryScanner::NoteSet(std::string_view name) {
-  if (fSelfDotName.empty() || !name.starts_with(fSelfDotName)) fTypeEquivs.NoteUse(name, NameTable::kSet, fLogicalIndex);
-  else if (auto attribute = _GetInstAttribName(name)) fInstTypeEquivs.NoteUse(*attribute, NameTable::kSet, fLogicalIndex);
+  if (fSelfDotName.empty() || !name.starts_with(fSelfDotName))
+    fTypeEquivs.NoteUse(name, NameTable::kSet, fLogicalIndex);
+  else if (auto attribute = _GetInstAttribName(name))
+    fInstTypeEquivs.NoteUse(*attribute, NameTable::kSet, fLogicalIndex);
 }
 
 void CSingleScopePrimaryScanner::ProcessSingleInfoStr(std::string_view name, std::string_view record,
@@ -134,7 +136,8 @@ void CSingleScopePrimaryScanner::ForEachPerName(std::string_view name, std::stri
   const size_t bracket = name.find('[');
   if (bracket != name.npos && FindNonNested(name, "]", bracket + 1) != Py_ssize_t(name.size()) - 1) return;
   InfoBytes conditional;
-  if (_fInSimpleConditional.Inside()) record = conditional = BuildConditionalInfo(_fInSimpleConditional.Condition(), record);
+  if (_fInSimpleConditional.Inside())
+    record = conditional = BuildConditionalInfo(_fInSimpleConditional.Condition(), record);
   if (bracket != name.npos && bracket + 2 < name.size()) add(std::string(name.substr(0, bracket)) + "[]", record);
   add(name, record);
 }

@@ -47,8 +47,7 @@ void CSingleScopePrimaryScanner::ScanParameters(const CStmtSpan& def) {
 
   const std::string_view first = parameters.NameAt(0);
   if (!has_receiver || first.empty()) return;
-  if (py::As<ScopeName>(def.fLocalScopeName).starts_with("__new__|") ||
-      HasDecoratorLogical(fDecoratorLogicals, "classmethod")) {
+  if (def.fLocalScopeName.starts_with("__new__|") || HasDecoratorLogical(fDecoratorLogicals, "classmethod")) {
     AddPerName(fTypeEquivs, first, GetFullNameForScopeDef(*fContainingClassDef));
   } else {
     fSelfDotName.assign(first) += '.';
@@ -65,8 +64,7 @@ bool CSingleScopePrimaryScanner::HasReceiver(const CStmtSpan& def) {
 }
 
 InfoBytes CSingleScopePrimaryScanner::_GetScopeDefInfoBytes() {
-  if (ScannedScope().IsTopLevelModule() || !ScopeDef() || py::As<ScopeName>(ScopeDef()->fLocalScopeName).empty())
-    return InfoBytes("");
+  if (ScannedScope().IsTopLevelModule() || !ScopeDef() || ScopeDef()->fLocalScopeName.empty()) return InfoBytes("");
   const Logical body0 = fBody.empty() ? Logical() : fBody[0];
   return GetInfoBytesForScopeDef(*ScopeDef(), ScannedScope().name, IsMethod(), fDecoratorLogicals, body0.native());
 }

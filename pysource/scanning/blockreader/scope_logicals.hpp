@@ -6,9 +6,9 @@
 #include "pysource/scanning/blockreader/file_analysis.hpp"
 #include "pysource/text/stmtspan/stmtspan.hpp"
 
-inline bool IsDefLogical(const CStmtSpan* line) { return line && line->IsOfType(kFunctionDef.get()); }
-inline bool IsClassLogical(const CStmtSpan* line) { return line && line->IsOfType(kClassDef.get()); }
-inline bool IsCommentLogical(const CStmtSpan* line) { return line && line->IsOfType(kComment.get()); }
+inline bool IsDefLogical(const CStmtSpan* line) { return line && line->IsOfType(kFunctionDef); }
+inline bool IsClassLogical(const CStmtSpan* line) { return line && line->IsOfType(kClassDef); }
+inline bool IsCommentLogical(const CStmtSpan* line) { return line && line->IsOfType(kComment); }
 inline bool LogicalContainsLineno(const CStmtSpan& line, Py_ssize_t lineno) {
   return line.fFirstLine <= lineno && lineno < Py_ssize_t(line.fFirstLine) + line.fLineCount;
 }

@@ -17,7 +17,7 @@ FileAnalysis CreateAnalysis(const Location& loc) {
 
 Logical ContainingClassDef(const FileAnalysis& analysis, const Logical& scope_def) {
   if (!IsDefLogical(scope_def.native())) return {};
-  const auto container = py::As<ScopeName>(scope_def->fScopeName);
+  const ScopeName container = scope_def->fScopeName;
   Logical container_def = container.empty() ? Logical() : analysis.ScopeDefFor(container);
   return IsClassLogical(container_def.native()) ? container_def : Logical();
 }

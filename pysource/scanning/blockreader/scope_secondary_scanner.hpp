@@ -28,7 +28,7 @@ class LocationContainer : public py::Handle {
 
 class CSingleScopeSecondaryScanner final : public _CScannerBase {
  public:
-  using ArgIndexes = py::SetOf<Py_ssize_t>;     // an empty handle: none
+  using ArgIndexes = py::SetOf<Py_ssize_t>;   // an empty handle: none
   using ArgRecords = std::vector<InfoBytes>;  // of a call, by position; an empty handle where nothing is known
 
   // One callee of a call.
@@ -54,7 +54,7 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
             py::Object ana_mgr = {}, bool scanning_whole_file = false);
   ScanState Scan(double end_time) override;  // saves its records when it finishes
 
-  py::SetOf<Location> GetNeedsScanLocs() { return _fNeedsScanLocs; }  // whose primary scans kWaitingForScans asked for
+  py::SetOf<Location> GetNeedsScanLocs() { return _fNeedsScanLocs; }   // whose primary scans kWaitingForScans asked for
   bool DependsOnLocs(LocationContainer locs, Location skip_loc = {});  // whether what is not yet saved was read there
 
   // The steps of Scan follow. Those that scan an item answer whether it must be tried again; where they give nothing,
@@ -170,3 +170,9 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
   InfoBytes PortableRecord(const Answer& single);
   InfoBytes PrefixedClassName(const Answer& instance, std::string_view suffix);
 };
+
+inline std::string WithoutLastTrailer(const TextPieces& parts) {  // "a.b" of "a", ".b" and ".c"
+  std::string text;
+  for (size_t i = 0; i + 1 < parts.size(); ++i) text += parts[i];
+  return text;
+}

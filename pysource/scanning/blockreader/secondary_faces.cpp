@@ -37,7 +37,8 @@ struct py::Convert<Scanner::DerivedEntry> {
   using Triple = std::tuple<Facts, Py_ssize_t, py::Object>;
   static Scanner::DerivedEntry From(PyObject* o, const char*) {
     auto [derived, offset, hinted] = py::As<Triple>(o);
-    return {derived, offset, hinted.IsNone() ? nullptr : Scanner::ArgIndexes::Frozen(py::As<std::vector<Py_ssize_t>>(hinted))};
+    return {derived, offset,
+            hinted.IsNone() ? nullptr : Scanner::ArgIndexes::Frozen(py::As<std::vector<Py_ssize_t>>(hinted))};
   }
   static PyObject* To(const Scanner::DerivedEntry& entry) {
     return Convert<Triple>::To({entry.derived, entry.offset, entry.hinted});
@@ -94,7 +95,8 @@ void AddCallSteps(py::Class<Scanner>& type) {
         return s._DerivedEntryForDef(def_scope, py::As<Scanner::ArgIndexes>(hinted.get()), bound, GivenContext(ctx));
       }>("_DerivedEntryForDef", {{"def_scope"}, {"hinted"}, {"bound"}, {"ctx"}})
       .Method<[](Scanner& s, Record called_ibytes, PyObject* ctx, FrozenSet skip_indexes) {
-        return s._GetArgInfoBytesList(called_ibytes, GivenContext(ctx), py::As<Scanner::ArgIndexes>(skip_indexes.get()));
+        return s._GetArgInfoBytesList(called_ibytes, GivenContext(ctx),
+                                      py::As<Scanner::ArgIndexes>(skip_indexes.get()));
       }>("_GetArgInfoBytesList", {{"called_ibytes"}, {"ctx"}, {"skip_indexes", nullptr}})
       .Method<[](Scanner& s, StrArgument arg_text, PyObject* ctx) {
         return s._GetInfoBytesForResolvedArgText(arg_text, GivenContext(ctx));
@@ -156,8 +158,11 @@ void AddGenericSteps(py::Class<Scanner>& type) {
 void AddScopeScanner(py::Module& m) {
   py::Class<Scanner> type(m, "CSingleScopeSecondaryScanner");
   type.Extends<_CScannerBase>()
-      .Init<&Scanner::Init>(
-          {{"primary_info"}, {"log"}, {"shared_objects", nullptr}, {"ana_mgr", nullptr}, {"scanning_whole_file", false}})
+      .Init<&Scanner::Init>({{"primary_info"},
+                             {"log"},
+                             {"shared_objects", nullptr},
+                             {"ana_mgr", nullptr},
+                             {"scanning_whole_file", false}})
       .Method<&Scanner::Scan>("Scan", {{"end_time"}})
       .Method<&Scanner::DependsOnLocs>("DependsOnLocs", {{"locs"}, {"skip_loc", nullptr}})
       .Method<&Scanner::GetNeedsScanLocs>("GetNeedsScanLocs")

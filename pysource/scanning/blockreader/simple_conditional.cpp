@@ -59,15 +59,15 @@ bool IsSimpleConditionParsable(Condition tokens, _CPerFileInfo& file) {
 
 void SimpleConditional::Update(const CStmtSpan& logical, _CPerFileInfo& file) {
   if (IsCommentLogical(&logical) || (Inside() && logical.fIndentLevel > level_)) return;
-  if (Inside() && logical.fIndentLevel == level_ && logical.IsOfType(kElseBeginning.get())) return Negate();
+  if (Inside() && logical.fIndentLevel == level_ && logical.IsOfType(kElseBeginning)) return Negate();
   Leave();
-  if (logical.IsOfType(kIfBeginning.get())) EnterIf(logical, file);
+  if (logical.IsOfType(kIfBeginning)) EnterIf(logical, file);
 }
 
 void SimpleConditional::EnterIf(const CStmtSpan& logical, _CPerFileInfo& file) {
   const CodeTokens tokens = CodeTokensOf(logical);
   if (tokens.size() < 2 || tokens.back() != ":") return;
-  const Condition condition(tokens.data() + 1, tokens.size() - 2);
+  const std::span condition(tokens.data() + 1, tokens.size() - 2);
   if (!IsSimpleCondition(condition, file)) return;
   TokenJoiner joiner(condition_);
   for (std::string_view token : condition) joiner.Add(token);

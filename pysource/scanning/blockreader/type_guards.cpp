@@ -23,7 +23,8 @@ Answers GuardedTypes(const Answer& def, CDeduceCore& engine, CInferContext& pare
 
   SubContext ctx(parent_ctx);
   const py::Ref<CScope> def_line = def->GetDefinedScope().For("GetDefLineScope").GetDefLineScope();
-  const String form = engine.Typing().GetSpecialFormCanonicalName(def_line.For("ExprIn").ExprIn(WithoutLastTrailer(*parts)), ctx);
+  const String form =
+      engine.Typing().GetSpecialFormCanonicalName(def_line.For("ExprIn").ExprIn(WithoutLastTrailer(*parts)), ctx);
   const std::string_view guarded = StripStr(parts->back().substr(1, parts->back().size() - 2));
   if ((form != "TypeGuard" && form != "TypeIs") || guarded.empty()) return {};
   return engine.ResolveHint(def_line->ExprIn(guarded), ctx);
@@ -55,5 +56,6 @@ bool CSingleScopeSecondaryScanner::_IsPlainDottedName(std::string_view text) {
 }
 
 bool CSingleScopeSecondaryScanner::_IsPlainDottedNameParts(std::span<const std::string_view> parts) {
-  return std::ranges::all_of(parts, [](std::string_view part) { return IsSingleNameToken(part.substr(part.starts_with('.'))); });
+  return std::ranges::all_of(
+      parts, [](std::string_view part) { return IsSingleNameToken(part.substr(part.starts_with('.'))); });
 }
