@@ -102,21 +102,23 @@ static py::Ref<CNode> TypeIn(CNode* node) {
   return {};
 }
 
-static bool IsWithinType(CNode* tree, Py_ssize_t tok_i) {
+// Whether the string token must be a type. In a subscript it may be a value, as in Literal["<="] under another name.
+static bool MustBeType(CNode* tree, Py_ssize_t tok_i) {
   struct Part {
     CNode* node;
-    bool within_type;
+    bool is_type;
   };
   std::vector<Part> parts = {{tree, false}};
   while (!parts.empty()) {
-    auto [node, within_type] = parts.back();
+    auto [node, is_type] = parts.back();
     parts.pop_back();
     PyObject* context = node->fContext.OrNone();
     if (node->fText && PyLong_Check(context) && py::Convert<Py_ssize_t>::From(context, nullptr) == tok_i)
-      return within_type;
+      return is_type;
+    if (Is<CTrailer>(node) && node->_GetChildCount() && node->fChildren[0]->HasText("[")) is_type = false;
     py::Ref<CNode> type = TypeIn(node);
     for (const py::Ref<CNode>& child : node->fChildren)
-      parts.push_back({child.native(), within_type || child.get() == type.get()});
+      parts.push_back({child.native(), is_type || child.get() == type.get()});
   }
   return false;
 }
@@ -148,7 +150,7 @@ void CPGenAnalyzerImpl::_InspectEmbeddedExpressions(CStmtSpan* logical, CNode* n
       bool is_parse_error = grammarforge::IsParseError(error);
       // Strings are taken for hints by the tokens before them; the tree knows better.
       if (is_hint && (is_parse_error || error.Is(PyExc_SyntaxError)) && node &&
-          !IsWithinType(node, TokenAround(expression, *logical)))
+          !MustBeType(node, TokenAround(expression, *logical)))
         continue;
       if (!is_parse_error) throw;
       logical->ClearDerivedInfo();

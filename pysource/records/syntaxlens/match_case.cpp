@@ -102,7 +102,7 @@ py::Ref<CNode> CMatchCaseStatementParser::_ParseCaseStmtImpl() {
   Py_ssize_t count = toks_.end(), colon = toks_.Find(":", 1, count);
   if (!py::Equal(FindMatchOrCaseType(_fToks.OrNone(), 0, count).OrNone(), kCase.get()) || colon < 0) return {};
   Py_ssize_t guard = toks_.Find("if", 1, colon);
-  NodeList children = {_TokNode(0), _NodeForPattern(1, guard < 0 ? colon : guard)};
+  NodeList children = {_TokNode(0), NodeForWholePattern(1, guard < 0 ? colon : guard)};
   if (guard >= 0)
     if (auto statement = ParseInLine(guard, colon + 1)) children.push_back(std::move(statement));
   children.push_back(_TokNode(colon));

@@ -28,6 +28,8 @@ class CMatchCaseStatementParser final : public py::Instance {
   py::Ref<CNode> _NodeForClassPattern(Py_ssize_t start_i, Py_ssize_t end_i);
   py::Ref<CNode> _NodeForDottedNameValue(Py_ssize_t start_i, Py_ssize_t end_i);
   py::Ref<CNode> _NodeForNumberPattern(Py_ssize_t start_i, Py_ssize_t end_i);
+  py::Ref<CNode> NodeForWholePattern(Py_ssize_t start_i, Py_ssize_t end_i);  // may be a sequence without brackets
+  void AddSequenceItems(NodeList& children, Py_ssize_t start_i, Py_ssize_t end_i);
   py::Ref<CNode> _NodeForSequencePattern(Py_ssize_t start_i, Py_ssize_t end_i);
   py::Ref<CNode> _NodeForMappingPattern(Py_ssize_t start_i, Py_ssize_t end_i);
 

@@ -36,7 +36,7 @@ py::Ref<CNode> CMatchCaseStatementParser::_NodeForPattern(Py_ssize_t start_i, Py
     }
     return Make<CPatternNode>(std::move(children));
   }
-  if (first == "[" || (first == "(" && toks_.Find(",", start_i + 1, end_i) >= 0))
+  if (first == "[" || (first == "(" && (start_i + 2 == end_i || toks_.Find(",", start_i + 1, end_i) >= 0)))
     return _NodeForSequencePattern(start_i, end_i);
   if (first == "{") return _NodeForMappingPattern(start_i, end_i);
   if (first == "(") {
@@ -57,16 +57,27 @@ py::Ref<CNode> CMatchCaseStatementParser::_NodeForPattern(Py_ssize_t start_i, Py
   RaiseAt(start_i);
 }
 
-py::Ref<CNode> CMatchCaseStatementParser::_NodeForSequencePattern(Py_ssize_t start_i, Py_ssize_t end_i) {
-  Py_ssize_t close = end_i - 1;
-  if (start_i >= close) RaiseAt(start_i);
-  NodeList children = {_TokNode(start_i)};
-  for (Py_ssize_t i = start_i + 1; i < close;) {
-    Py_ssize_t comma = toks_.Find(",", i, close), stop = comma < 0 ? close : comma;
+py::Ref<CNode> CMatchCaseStatementParser::NodeForWholePattern(Py_ssize_t start_i, Py_ssize_t end_i) {
+  if (toks_.Find(",", start_i, end_i) < 0) return _NodeForPattern(start_i, end_i);
+  NodeList children;
+  AddSequenceItems(children, start_i, end_i);
+  return Make<CSequencePatternNode>(std::move(children));
+}
+
+void CMatchCaseStatementParser::AddSequenceItems(NodeList& children, Py_ssize_t start_i, Py_ssize_t end_i) {
+  for (Py_ssize_t i = start_i; i < end_i;) {
+    Py_ssize_t comma = toks_.Find(",", i, end_i), stop = comma < 0 ? end_i : comma;
     children.push_back(_NodeForPattern(i, stop));
     if (comma >= 0) children.push_back(_TokNode(comma));
     i = stop + 1;
   }
+}
+
+py::Ref<CNode> CMatchCaseStatementParser::_NodeForSequencePattern(Py_ssize_t start_i, Py_ssize_t end_i) {
+  Py_ssize_t close = end_i - 1;
+  if (start_i >= close) RaiseAt(start_i);
+  NodeList children = {_TokNode(start_i)};
+  AddSequenceItems(children, start_i + 1, close);
   if (toks_[close] != (toks_[start_i] == "[" ? "]" : ")")) RaiseAt(close);
   children.push_back(_TokNode(close));
   return Make<CSequencePatternNode>(std::move(children));
