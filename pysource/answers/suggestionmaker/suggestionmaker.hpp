@@ -1,0 +1,136 @@
+// The completions builder: from answers of the engine to the names that can be typed, each with its domain words.
+//
+// Names are cheap and words are not: every import, assignment and property must be resolved for its words. So a request
+// first walks all scopes and settles the names, and then finds words while its time lasts. What a record offers is
+// remembered until something changes that it rests on, so the builtins and the members of str are worked out once.
+#pragma once
+
+#include <deque>
+
+#include "pysource/answers/suggestionmaker/domain_words.hpp"
+#include "pysource/inference/deducedeclared/deducedeclared.hpp"
+#include "pysource/inference/deduceframe/infer_context.hpp"
+#include "pysource/inference/deducequirks/deducequirks.hpp"
+
+class CBlockFactsIter;
+
+using Completions = py::DictOf<String, py::TupleOf<String>>;  // name -> domain words
+
+// How the names of one record come into view.
+struct RecordView {
+  Facts facts;
+  py::Ref<CScope> scope;    // in which its entries are read
+  bool inst_names = false;  // those set on instances, in place of its own
+  bool include_private = true;
+  bool imported = false;  // by a star import, or as the modules of a package
+  bool from_base_cls = false;
+  bool include_names = false;
+  bool include_type_params = false;
+  bool of_instance = false;
+  bool of_class = false;
+
+  const RecordsByName& Names() const { return inst_names ? facts->inst_type_equivs : facts->type_equivs; }
+  const py::Ref<CScope>& OwnScope() const { return facts->key.For("for_scope").for_scope; }
+};
+
+// A name that is offered, before its words are known.
+struct OfferedName {
+  String name;
+  InfoBytes records;
+  Location defined_in;
+  tIsDefinedLoopData seen;
+};
+
+// One for each request. Its owner calls destroy().
+class CSuggestionMaker final : public CompletionsTarget {
+ public:
+  py::Ref<CDeduceCore> _fEngine;
+  Term _fVisibleFrom;  // decides which private names are offered; without it all are
+  bool _fForAttrib = true;
+  bool _fLeafOnly = false;
+  bool _fInvocationKeywordArgsOnly = false;
+  bool _fIncludeBuiltins = false;
+  bool _fIncludeUsed = false;
+  bool _fIncludePosOnlyArgs = false;
+  py::SetOf<String> _fOnlyTheseNames;  // absent: any
+  bool _fRewriteScopesIfInstanceScope = true;
+  py::Ref<CIsDefinedSupport> _fIsDefinedSupport;
+  bool wants_words = true;
+
+  Completions _fCompletionsDict;
+  // The caller's, where it gave them: for each name its first definition, its answers, and why those may lack
+  // something.
+  py::DictOf<String, py::Object> _fFullyScopedDict;
+  py::DictOf<String, py::SetOf<Answer>> _fResolvedDict;
+  py::DictOf<String, Reason> _fIncompleteDict;
+
+  PY_COLLECTED(CDestroyable, _fEngine, _fVisibleFrom, _fOnlyTheseNames, _fIsDefinedSupport, _fCompletionsDict,
+               _fFullyScopedDict, _fResolvedDict, _fIncompleteDict)
+
+  void Init(py::Ref<CDeduceCore> engine);  // with the options as they are set
+
+  // Each adds to the dictionaries.
+  void Build(Answers resolved, CInferContext& ctx);
+  void BuildSubscript(Answers resolved, CInferContext& ctx);  // the keys of typed dictionaries
+
+  // ---- steps (builder.cpp)
+  void _AddAllNamesFromResolved(const Answers& resolved, int depth, CInferContext& ctx);
+  py::SetOf<String> _FindInvocationKeywordArgs(const Answers& reduced, CInferContext& ctx) const;
+  static py::Ref<CScope> ScopeWithNamesOf(const Answer& single_r);  // empty when it has none
+  Reason _AddToResolved(const Term& term, Answers& resolved, CInferContext& ctx) const;
+  void _AddFullyScopedToDicts(const String& name, const py::Object& fully_scoped, const py::TupleOf<String>& domains,
+                              const py::SetOf<Answer>& resolved, const Reason& incomplete_reason);
+
+  // ---- steps (names.cpp)
+  void _AddToCompletionNames(CBlockFactsIter& scopes, CInferContext& ctx);
+  void _AddNamesFromInfoBytesDict(const RecordView& view, CInferContext& ctx);
+  bool _MaybeAddSingleName(const RecordView& view, const String& name, const InfoBytes& records, CInferContext& ctx);
+  RecordView ViewOf(const CBlockFactsIter& scopes, const Facts& facts, bool inst_names) const;
+
+  // ---- for the special cases
+  bool IsForAttribute() override { return _fForAttrib; }
+  std::vector<String> NamesSoFar() override;
+  void AddNamesOfScopes(const Answer& cls, CInferContext& ctx) override;
+  void AddAllNamesOf(const Answer& single, CInferContext& ctx) override { _AddAllNamesFromResolved({single}, 1, ctx); }
+  void AddField(const Term& field) override {
+    _AddFullyScopedToDicts(field->name, field, DomainWords().Tuple(), {}, {});
+  }
+  void AddKey(const String& key) override;
+  void SetAsInstance(const String& name, const Answer& instance) override;
+
+  CDeduceCore& Engine() const { return _fEngine.For("NewContext"); }
+  const Completions& Dict() const;
+
+ private:
+  // The names of one record that wait for their words, in a context that gathers what they rest on.
+  struct Waiting {
+    Waiting(RecordView view, CInferContext& asker);
+    RecordView view;
+    SubContext ctx;
+    std::vector<OfferedName> names;
+    std::vector<bool> is_first;  // no earlier record offers the name
+    py::Object cache_key;        // empty when the record's offer isn't to be remembered
+  };
+  using AllWaiting = std::deque<Waiting>;
+  struct Meaning {
+    DomainWords words;
+    std::optional<Answers> resolved;
+    Reason incomplete;
+  };
+
+  void AddNamesOf(const Answers& reduced, CInferContext& ctx);
+  void SettleNames(CBlockFactsIter& scopes, AllWaiting& waiting, CInferContext& ctx);
+  void SettleNames(const RecordView& view, AllWaiting& waiting, CInferContext& ctx);
+  py::Ref<CScope> ScopeThatSeesPrivateNames(CInferContext& ctx) const;
+  bool MayOffer(const RecordView& view, const String& name) const;
+  bool MayRemember() const;
+  const CKindFilter& KindsOf(const RecordView& view) const;
+  std::optional<OfferedName> Examine(const RecordView& view, const String& name, const InfoBytes& records,
+                                     CInferContext& ctx) const;
+
+  // words.cpp
+  void FindWords(AllWaiting& waiting);
+  Meaning MeaningOf(const RecordView& view, const OfferedName& offered, CInferContext& ctx) const;
+  Term DefinitionOf(const RecordView& view, const OfferedName& offered) const;
+  void Enter(const RecordView& view, const OfferedName& offered, const Meaning& meaning);
+};

@@ -1,0 +1,96 @@
+// What the offered names stand for, and so their domain words.
+#include "pysource/answers/suggestionmaker/offer_cache.hpp"
+#include "pysource/inference/constantdata/literal_support.hpp"
+#include "pysource/inference/deducecore/deducecore.hpp"
+#include "pysource/inference/deducecursors/deducecursors.hpp"
+
+namespace {
+
+// What the records of a name say by themselves.
+struct Declared {
+  std::optional<Answers> resolved;  // its defs, classes and literals, and what its properties read as
+  Terms hints;
+  bool is_property = false;
+  bool needs_resolving = false;  // it is imported, passed, or assigned an expression
+};
+
+Declared ReadRecords(CInfoBytesIter& entries, bool of_instance, CDeduceCore& engine, CInferContext& ctx) {
+  Declared declared;
+  for (const InfoEntry& entry : entries) {
+    char kind = entry.kind();
+    if (kind == kSetKind || kind == kSetTypeHintKind || kind == kGetKind || kind == kTypeParameterKind) continue;
+    if (!declared.resolved) declared.resolved.emplace();
+    if (kind == kTypeHintKind)
+      declared.hints.push_back(entry.Scope()->ExprIn(PackedOps().UnpackTypeHint(entry.record), true));
+    else if (!IsDefOrClassKind(kind) && kind != kTypedLiteralKind) declared.needs_resolving = true;
+    else {
+      Answer single = engine._SingleResolvedInfo(InfoBytes(entry.record), *entry.Scope());
+      if (of_instance && IsDefKind(kind) && engine._AddResolvedsForProperty(*declared.resolved, single, ctx))
+        declared.is_property = true;
+      if (declared.is_property) continue;
+      if (kind == kTypedLiteralKind) engine.Literals()._AddResolvedsForLiteralSingle(*declared.resolved, single, ctx);
+      else declared.resolved->Add(single);
+    }
+  }
+  return declared;
+}
+
+// A question that was cut short may go better next time.
+bool IsPassing(const Reason& reason) {
+  return reason == CInferContext::kOutOfTime || reason == CInferContext::kCannotScan;
+}
+
+}  // namespace
+
+void CSuggestionMaker::FindWords(AllWaiting& waiting) {
+  for (; wants_words && !waiting.empty(); waiting.pop_front()) {
+    Waiting& record = waiting.front();
+    Completions offer = record.cache_key ? Completions::New() : nullptr;
+    for (size_t i = 0; i < record.names.size(); ++i) {
+      const OfferedName& offered = record.names[i];
+      Meaning meaning = MeaningOf(record.view, offered, record.ctx);
+      if (record.is_first[i]) Enter(record.view, offered, meaning);
+      if (IsPassing(meaning.incomplete)) offer = {};
+      if (offer) offer.Set(offered.name, meaning.words.Tuple());
+    }
+    if (offer && !record.ctx->abandoned) StoreOffer(Engine(), record.cache_key, record.view, offer, record.ctx);
+  }
+}
+
+CSuggestionMaker::Meaning CSuggestionMaker::MeaningOf(const RecordView& view, const OfferedName& offered,
+                                                      CInferContext& ctx) const {
+  CInfoBytesIter entries(offered.records, *view.scope, Engine(), ctx, &KindsOf(view));
+  Declared declared = ReadRecords(entries, view.of_instance, Engine(), ctx);
+  Meaning meaning = {{}, std::move(declared.resolved), {}};
+  if (declared.needs_resolving)
+    meaning.incomplete = _AddToResolved(DefinitionOf(view, offered), *meaning.resolved, ctx);
+  for (const Term& hint : declared.hints)
+    if (!meaning.incomplete) meaning.incomplete = _AddToResolved(hint, *meaning.resolved, ctx);
+
+  DomainWords& words = meaning.words;
+  if (!declared.is_property)
+    words.AddJoined((view.inst_names ? view.facts->_inst_domains : view.facts->_domains).Get(offered.name));
+  if (meaning.resolved) words.AddFor(*meaning.resolved, Engine().Places());
+  if (view.imported) words.Add(DomainWords::kImported);
+  if (view.inst_names) words.Add(DomainWords::kInstanceAttribute);
+  if (view.from_base_cls) words.Add(DomainWords::kInherited);
+  if (_fForAttrib && (view.of_instance || view.of_class)) {
+    words.Add(DomainWords::kAttrib);
+    if (!declared.is_property && !view.inst_names &&
+        (offered.seen.set_seen || _fIsDefinedSupport->HasClassVarHint(offered.records, view.scope, offered.seen, ctx)))
+      words.Add(DomainWords::kClass);
+  }
+  return meaning;
+}
+
+Term CSuggestionMaker::DefinitionOf(const RecordView& view, const OfferedName& offered) const {
+  const py::Ref<CScope>& scope = view.OwnScope();
+  bool stays = _fRewriteScopesIfInstanceScope && scope->IsInstance();
+  return (stays ? scope : scope->ReplaceLoc(offered.defined_in))->ExprIn(offered.name);
+}
+
+void CSuggestionMaker::Enter(const RecordView& view, const OfferedName& offered, const Meaning& meaning) {
+  py::SetOf<Answer> resolved = _fResolvedDict && meaning.resolved ? py::SetOf<Answer>::Of(*meaning.resolved) : nullptr;
+  _AddFullyScopedToDicts(offered.name, _fFullyScopedDict ? DefinitionOf(view, offered) : nullptr, meaning.words.Tuple(),
+                         resolved, meaning.incomplete);
+}
