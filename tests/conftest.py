@@ -1,4 +1,43 @@
+import contextlib
+
+import pytest
+
+from casefiles import CaseFile
 from interpreters import interpreters
+
+
+def pytest_collect_file(parent, file_path):
+    if file_path.suffix == ".cases":
+        return CaseFile.from_parent(parent, path=file_path)
+
+
+@pytest.fixture(scope="session")
+def database(tmp_path_factory):
+    """One for all tests of a process, so that the library's stubs are scanned once."""
+    return tmp_path_factory.mktemp("database") / "analysis.db"
+
+
+@pytest.fixture
+def open_workspace(tmp_path, database):
+    """open_workspace({"main.py": text, ...}, scan=True, **options of CWorkspace): a settled workspace on tmp_path.
+
+    It is closed at the end of the test, or by the next call, which thus is a restart.
+    """
+    from pysource.workspace import CWorkspace
+
+    def open_one(files=(), scan=True, **options):
+        closing.close()
+        for name, text in dict(files).items():
+            (tmp_path / name).parent.mkdir(parents=True, exist_ok=True)
+            (tmp_path / name).write_bytes(text.encode() if isinstance(text, str) else text)
+        workspace = closing.enter_context(CWorkspace(tmp_path, **{"database": database, **options}))
+        if scan:
+            workspace.Scan()
+            workspace.Settle()
+        return workspace
+
+    with contextlib.ExitStack() as closing:
+        yield open_one
 
 
 def pytest_terminal_summary(terminalreporter):
