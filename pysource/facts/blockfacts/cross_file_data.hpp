@@ -75,6 +75,7 @@ class _CCrossFileData final : public CDestroyable {
   Py_ssize_t GetInfoCountForScope(const py::Ref<CScope>& scope, bool include_trimmed = true);
   Scopes GetScopesWithExistingInfo(const Location& loc, bool include_trimmed = true) const;
   HeldRecords PopTrimmedTransientInfoDictForScope(const py::Ref<CScope>& scope);
+  void TakeBackSetAside(const py::Ref<CScope>& scope);
   FactsKeys GetDependentScanKeys(const Location& loc, const Scopes* scope_set) const;
   void Trim(Py_ssize_t count = -1);
 

@@ -118,7 +118,12 @@ template <class T>
 class GrowingSet {
  public:
   explicit operator bool() const { return begun_; }
-  DependencySet<T> Get() const { return shown_ ? DependencySet<T>::FromPython(shown_.get()) : items_; }
+  const DependencySet<T>& Get() const {
+    if (shown_) [[unlikely]] {
+      if (auto now = DependencySet<T>::FromPython(shown_.get()); now != items_) items_ = std::move(now);
+    }
+    return items_;
+  }
   bool empty() const { return shown_ ? shown_.empty() : items_.empty(); }
 
   void Add(const T& item) {
@@ -133,7 +138,6 @@ class GrowingSet {
 
   py::SetOf<T> Show() {
     if (begun_ && !shown_) shown_ = py::SetOf<T>(py::Object::Take(PySet_New(items_.AsFrozenset().get())));
-    items_ = {};
     return shown_;
   }
   void Assign(py::Set set) {
@@ -144,7 +148,7 @@ class GrowingSet {
   PyObject* get() const { return shown_.get(); }  // for the cycle collector
 
  private:
-  DependencySet<T> items_;
+  mutable DependencySet<T> items_;
   py::SetOf<T> shown_;
   bool begun_ = false;
 };

@@ -26,3 +26,6 @@ inline void CountCacheEvent(std::string_view name, std::string_view event, Py_ss
   if (kDbgCacheStats) [[unlikely]]
     _DbgRecordCacheEvent(py::As<py::Dict>(kDbgCacheStats.get()), String(name), String(event), count);
 }
+
+// Modules that use the small helpers of textkit, _quickreach and namefacts also show them, under their own names.
+void ShowInlineHelpers(py::Module& m);

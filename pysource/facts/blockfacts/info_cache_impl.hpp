@@ -38,7 +38,7 @@ class CInfoCacheImpl final : public CInfoCache {
   static constexpr int kMaxForAllScopeRead = 50;
 
   using PerFile = py::Ref<_CPerFileEntry>;
-  using RecordsOfFiles = std::vector<std::pair<Location, InfoBytes>>;
+  using RecordsOfFiles = py::ListOf<std::pair<Location, InfoBytes>>;
 
   py::ListOf<String> fScanNames;  // the first is the primary scan
   py::ListOf<String> fWholeFileScanNames;
@@ -147,7 +147,8 @@ class CInfoCacheImpl final : public CInfoCache {
   void ConnectToIde();
   Facts MergeAnew(const py::Ref<CScope>& scope, const py::Own<py::Tuple>& secondary_files, LookupNotes& notes);
   void ReportMissingScope(const py::Ref<CScope>& scope, _CPerFileEntry& per_file, LookupNotes& notes);
-  void TakeBackSetAside(const py::Ref<CScope>& scope);
+  void DecodeRecords(const py::Ref<CScope>& scope, LookupNotes& notes);
+  void AddClassesFromParent(const py::Ref<CScope>& scope, const RecordsOfFiles& classes);
   Py_ssize_t _CountInfoRecordsForLoc(const py::Ref<CScope>& scope);
   bool CatchUpWithFile(_CPerFileEntry& per_file, double scanned_mtime);
   void KeepWhatMayBeMarked(FactsKeys& dep_keys, bool skip_instances);

@@ -44,16 +44,16 @@ class _CKeyedUsageDictByLocScope final : public CDestroyable {
   }
   template <class Value>
   KeyedGroup<Value> GetValueDictForScope(CScope& scope) {  // the live group, or empty; a use
-    return KeyedGroup<Value>(GroupOf(scope, true));
+    return py::As<KeyedGroup<Value>>(GroupOf(scope, true));
   }
   template <class Value>
   KeyedGroup<Value> PopValueDictForScope(CScope& scope) {
-    return KeyedGroup<Value>(PopGroup(scope));
+    return py::As<KeyedGroup<Value>>(PopGroup(scope));
   }
   template <class Value>
   std::pair<py::Ref<CScope>, KeyedGroup<Value>> PopLastItem() {  // the least used; there must be one
     auto [scope, group] = PopLastGroup();
-    return {std::move(scope), KeyedGroup<Value>(std::move(group))};
+    return {std::move(scope), py::As<KeyedGroup<Value>>(group)};
   }
 
   Py_ssize_t GetValueCount(CScope& scope);  // of a wildcard scope: all of its file

@@ -7,7 +7,6 @@
 
 #include <absl/container/flat_hash_map.h>
 #include <absl/container/flat_hash_set.h>
-#include <absl/functional/function_ref.h>
 
 #include <cstdint>
 #include <optional>
@@ -35,6 +34,10 @@ class CScopeDependantCache final : public py::Instance {
     py::Object reason;  // why the result is incomplete
     ImportSet imports;
     int room = 0;  // how many more terms its asker could have looked for
+
+    friend bool operator==(const Circumstances& a, const Circumstances& b) {
+      return a.reason.get() == b.reason.get() && a.imports == b.imports && a.room == b.room;
+    }
   };
   struct Entry {
     py::Object key, value;
@@ -100,7 +103,11 @@ class CScopeDependantCache final : public py::Instance {
   Entry Vacate(SlotIndex i);  // letting go of what it gives can run any code: do so when the tables agree again
   void LinkAsNewest(SlotIndex i);
   void Unlink(SlotIndex i);
+  void NoteUse(SlotIndex i);
+  void Empty();
+  std::vector<Slot> Entries() const;  // a copy, the newest first
   void ReportKey(const char* format, py::Object key) const;
+  void Count(const char* event, Py_ssize_t count) const;
 
   // ---- who depends on what
   struct Member {
@@ -129,7 +136,10 @@ class CScopeDependantCache final : public py::Instance {
   void _CompactKeysForLocIfStale();
   void InvalidateScope(const py::Ref<CScope>& scope, Dropped& dropped);
   void _InvalidateGid(Py_ssize_t gid, Dropped& dropped);
-  void _AssertValid() const;
+  void _AssertValid() const {
+    if (_fEnableValidityChecks && py::gAssertions) _AssertValidImpl();
+  }
+  void _AssertValidImpl() const;
 
   // ---- signals and idle time
   int _fTrimCount = 0;

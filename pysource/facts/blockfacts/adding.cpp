@@ -1,0 +1,138 @@
+// The way by which the results of scans enter the cache.
+#include "pysource/facts/blockfacts/cross_file_data.hpp"
+#include "pysource/facts/blockfacts/info_cache_impl.hpp"
+#include "pysource/facts/blockfacts/per_file_entry.hpp"
+#include "pysource/facts/blockfacts/record_store.hpp"
+
+namespace {
+
+// The scopes that have changed, for "scopes-modified".
+struct Changes {
+  ChangedDict info = ChangedDict::New(), incomplete = ChangedDict::New();
+
+  bool empty() const { return info.empty() && incomplete.empty(); }
+
+  // While a key was marked, lookups went without its record: even an equal one is news to those who asked then.
+  void Note(const py::Ref<CScope>& scope, FactsChange change, bool was_marked) {
+    if (change == kInfoChanged || was_marked) _AddToChangedDict(info, scope);
+    else if (change == kIncompleteChanged) _AddToChangedDict(incomplete, scope);
+  }
+};
+
+// What a scan of a scope has left behind. The wildcard stands for all scopes of its file.
+class KeysOfScan {
+ public:
+  KeysOfScan(const py::Ref<CScope>& scope, const String& scan_name) : scopes_{scope}, scan_names_{scan_name} {}
+  FactsKeys Registered(const _CCrossFileData& index) const {
+    return index.GetScannedLocInfoKeys(scopes_.front()->loc, Filter(), &scan_names_);
+  }
+  FactsKeys Marked(const _CCrossFileData& index) const {
+    return index.GetScannedLocNeedsScanInfoKeys(scopes_.front()->loc, Filter(), &scan_names_);
+  }
+
+ private:
+  const Scopes* Filter() const { return scopes_.front()->name == std::string_view(kWildcardScope) ? nullptr : &scopes_; }
+
+  Scopes scopes_;
+  _CCrossFileData::ScanNames scan_names_;
+};
+
+FactsKeys ScansThatDependOn(const py::Ref<CScope>& scope, const _CCrossFileData& index) {
+  Scopes scopes{scope};
+  return index.GetDependentScanKeys(scope->loc, &scopes);
+}
+
+}  // namespace
+
+// A scan has read another version of the file than the entry knows. Is that the present one?
+bool CInfoCacheImpl::CatchUpWithFile(_CPerFileEntry& per_file, double scanned_mtime) {
+  if (GetDiskMTime(per_file.loc) != scanned_mtime) return false;
+  FactsKeys stale;
+  per_file.UpdateDiskMtime(scanned_mtime, stale);
+  _EmitNeedsScanAdded(stale, {per_file.loc}, 2);
+  return true;
+}
+
+AddResult CInfoCacheImpl::AddBlockFacts(const Facts& block_facts, bool allow_write) {
+  FactsKey key = block_facts->key;
+  py::Ref<CScope> scope = key->for_scope;
+  Log().Log1("AddBlockFacts called block_facts.key %r", key);
+  PerFile per_file = _GetPerFile(scope->loc, true);
+  std::optional<double> mtime = block_facts->DiskMtime();
+  if (mtime && *mtime != per_file->disk_mtime && !CatchUpWithFile(*per_file, *mtime)) {
+    Log().Log1("  not adding info because disk_mtime differs");
+    return kAddDiscarded;
+  }
+
+  FactsKeys dep_keys = ScansThatDependOn(scope, Index());
+  Store().ReadScopeIfNeeded(*per_file, *scope);  // so that it is compared with what the database has
+  bool was_marked = Index().NeedsScan(key);
+  auto change = FactsChange(per_file->StoreBlockFacts(*block_facts));
+  if (key->scan_name == PrimaryScanName()) MarkPrimaryScanned(scope.native());
+  if (change == kNoChange && !was_marked) return kAddUnchanged;
+
+  ScanRequests needs_scan;
+  if (change == kInfoChanged && !dep_keys.empty()) _MaybeInvalidateDependantScans(*block_facts, dep_keys, needs_scan);
+  if (!needs_scan.empty()) Emit(this, py::Name<"needs-scan-added">(), this, needs_scan, nullptr);
+  Changes changes;
+  changes.Note(scope, change, was_marked);
+  _EmitScopesModified(changes.info, changes.incomplete);
+  allow_write ? _DoIdle() : _ScheduleIdle();
+  return change == kNoChange ? kAddUnchanged : kAddChanged;
+}
+
+void CInfoCacheImpl::AddBlockFactsListForSingleScan(const py::Ref<CScope>& scanned_scope, const String& scan_name,
+                                                    const std::vector<Facts>& block_facts_list, bool allow_write) {
+  Log().Log1("AddBlockFactsListForSingleScan called scan_name = %r, block_facts_list = %r", scan_name,
+             block_facts_list);
+  Changes changes;
+  ScanRequests needs_scan;
+  _GetPerFile(scanned_scope->loc, true);
+  FactsKeys old_keys = KeysOfScan(scanned_scope, scan_name).Registered(Index());
+
+  Scopes described;
+  for (const Facts& info : block_facts_list) {
+    py::Assert(info->key->scanned_scope == scanned_scope);
+    py::Ref<CScope> scope = info->key->for_scope;
+    described.Add(scope);
+    PerFile per_file = _GetPerFile(scope->loc, true);
+    Store().ReadScopeIfNeeded(*per_file, *scope);
+    FactsKeys dep_keys = ScansThatDependOn(scope, Index());
+    bool was_marked = Index().NeedsScan(info->key);
+    auto change = FactsChange(per_file->StoreBlockFacts(*info));
+    if (scan_name == PrimaryScanName()) MarkPrimaryScanned(scope.native());
+    // A function whose own scan has learned nothing so far has no dependants, yet its first arguments are news to it.
+    if (change == kInfoChanged && (!dep_keys.empty() || !_IsPrimaryKey(info->key)))
+      _MaybeInvalidateDependantScans(*info, dep_keys, needs_scan);
+    changes.Note(scope, change, was_marked);
+  }
+
+  for (const FactsKey& key : old_keys) {
+    if (key->scanned_scope == scanned_scope && key->scan_name == scan_name && described.Contains(key->for_scope)) continue;
+    if (Index().IsRegistered(key)) Index().RemoveInfoKey(key);
+    Store().RemoveRecordForKey(*key);
+    _AddToChangedDict(changes.info, key->for_scope);
+  }
+
+  if (!needs_scan.empty()) {
+    needs_scan.Remove({scanned_scope, scan_name});
+    Emit(this, py::Name<"needs-scan-added">(), this, needs_scan, nullptr);
+  }
+  if (!changes.empty()) _EmitScopesModified(changes.info, changes.incomplete);
+  allow_write ? _DoIdle() : _ScheduleIdle();
+}
+
+// Storing a record clears its key's mark, so a key that still has one was not produced again.
+void CInfoCacheImpl::FinishedWithScans(const py::Ref<CScope>& scope, const String& scan_name) {
+  Log().Log1("FinishedWithScans called scan_name = %r, scope = %r", scan_name, scope);
+  if (!_GetPerFile(scope->loc, false)) return;
+  FactsKeys leftover = KeysOfScan(scope, scan_name).Marked(Index());
+  if (leftover.empty()) return;
+  Index().RemoveInfoKeySet(leftover);
+  ChangedDict changed = ChangedDict::New();
+  for (const FactsKey& key : leftover) {
+    Store().RemoveRecordForKey(*key, true);
+    _AddToChangedDict(changed, key->for_scope);
+  }
+  _EmitScopesModified(changed);
+}

@@ -1,0 +1,244 @@
+#include "pysource/facts/blockfacts/cross_file_data.hpp"
+
+#include "pysource/facts/blockfacts/info_cache_impl.hpp"
+#include "pysource/facts/blockfacts/record_store.hpp"
+
+// ---- an index of keys
+
+namespace {
+
+Location LocationOf(const py::Ref<CScope>& scope) { return scope ? scope->loc : Location(); }
+
+void _AddToByDict(const KeyIndex::ByLoc& by_dict, const py::Ref<CScope>& scope, const FactsKey& key) {
+  KeyIndex::ByScope by_scope = by_dict.Get(LocationOf(scope));
+  if (!by_scope) by_dict.Set(LocationOf(scope), by_scope = KeyIndex::ByScope::New());
+  KeyIndex::KeySet keys = by_scope.Get(scope);
+  if (!keys) by_scope.Set(scope, keys = KeyIndex::KeySet::New());
+  keys.Add(key);
+}
+
+void _DiscardFromByDict(const KeyIndex::ByLoc& by_dict, const py::Ref<CScope>& scope, const FactsKey& key) {
+  KeyIndex::ByScope by_scope = by_dict.Get(LocationOf(scope));
+  KeyIndex::KeySet keys = by_scope.Get(scope);
+  keys.Discard(key);
+  if (keys.empty()) by_scope.Erase(scope);
+  if (by_scope.empty()) by_dict.Erase(LocationOf(scope));
+}
+
+FactsKeys _GetInfoKeys(const KeyIndex::ByLoc& by_dict, const Location& loc, const Scopes* scope_set,
+                       const _CCrossFileData::ScanNames* scan_name_set) {
+  FactsKeys found;
+  KeyIndex::ByScope by_scope = by_dict.Get(loc);
+  if (!by_scope) return found;
+  if (scan_name_set && scan_name_set->Contains(String::Constant<"*">())) scan_name_set = nullptr;
+  auto collect = [&](const KeyIndex::KeySet& keys) {
+    if (keys.empty()) return;
+    for (FactsKey key : keys)
+      if (key && (!scan_name_set || scan_name_set->Contains(key->scan_name))) found.Add(std::move(key));
+  };
+  if (scope_set)
+    for (const py::Ref<CScope>& scope : *scope_set) collect(by_scope.Get(scope));
+  else
+    for (auto [scope, keys] : by_scope) collect(keys);
+  found.Sort();
+  return found;
+}
+
+}  // namespace
+
+bool KeyIndex::Add(const FactsKey& key) {
+  key.For("for_scope").for_scope.For("loc");
+  if (all.Contains(key)) return false;
+  all.Add(key);
+  _AddToByDict(by_for_loc, key->for_scope, key);
+  _AddToByDict(by_scanned_loc, key->scanned_scope, key);
+  return true;
+}
+
+bool KeyIndex::Discard(const FactsKey& key) {
+  if (!key || !all.Discard(key)) return false;
+  _DiscardFromByDict(by_for_loc, key->for_scope, key);
+  _DiscardFromByDict(by_scanned_loc, key->scanned_scope, key);
+  return true;
+}
+
+void KeyIndex::Clear() {
+  py::Check(PySet_Clear(all.get()));
+  by_scanned_loc.Clear();
+  by_for_loc.Clear();
+}
+
+// ---- beginning and clearing
+
+// A record that moves between the two stores is in neither for a moment, so whether anything of its file is left can't
+// be told now.
+static void OnLocRemoved(PyObject* index, PyObject*, const Location& loc) {
+  py::Native<_CCrossFileData>(index)->_fInfoCache.For("_fSerializedStore").Store()._MaybeDiscardLocInIdle(loc);
+}
+
+void _CCrossFileData::Init(py::Ref<CInfoCacheImpl> info_cache, Py_ssize_t active_scope_trim_count) {
+  CDestroyable::Init({"needs-scan-keys-updated"});
+  _fInfoCache = std::move(info_cache);
+  _fActiveScopeTrimCount = active_scope_trim_count;
+  registered.Clear();
+  marked.Clear();
+  py::Object cb_loc_removed = py::MakeFunction<&OnLocRemoved>("cb_loc_removed", {{"o"}, {"loc"}}, self());
+  for (auto* store : {&_fInfoDictByScope, &_fTrimmedTransientInfoDict}) {
+    *store = _CKeyedUsageDictByLocScope::New();
+    py::CallMethod(store->get(), py::Name<"connect">(), py::Name<"loc-removed">(), cb_loc_removed);
+  }
+  _fDependentScans = py::New<CScopeDependantCache>();
+  _fDependentScans->Init(String("_CCrossFileData._fDependentScans"), -1, false);
+}
+
+void _CCrossFileData::Clear() {
+  registered.Clear();
+  marked.Clear();
+  Held().Clear();
+  SetAside().Clear();
+  DependentScans().Clear();
+}
+
+CInfoCacheImpl& _CCrossFileData::Cache() const { return _fInfoCache.For("_fSerializedStore"); }
+
+// ---- keys
+
+void _CCrossFileData::RemoveInfoKey(const FactsKey& key) {
+  UpdateExistingSourceInfo(key, {});
+  RemoveNeedsScanInfoKey(key);
+  registered.Discard(key);
+}
+
+void _CCrossFileData::RemoveInfoKeySet(const FactsKeys& key_set) {
+  RemoveNeedsScanInfoKeySet(key_set);
+  for (const FactsKey& key : key_set) RemoveInfoKey(key);
+}
+
+FactsKeys _CCrossFileData::GetInfoKeysByForLoc(const Location& loc, const Scopes* scope_set,
+                                               const ScanNames* scan_name_set) const {
+  return _GetInfoKeys(registered.by_for_loc, loc, scope_set, scan_name_set);
+}
+
+FactsKeys _CCrossFileData::GetScannedLocInfoKeys(const Location& loc, const Scopes* scope_set,
+                                                 const ScanNames* scan_name_set) const {
+  return _GetInfoKeys(registered.by_scanned_loc, loc, scope_set, scan_name_set);
+}
+
+// ---- marks
+
+void _CCrossFileData::AnnounceMarks(const FactsKeys* added_set, const FactsKeys* removed_set) {
+  auto shown = [](const FactsKeys* keys) { return keys ? py::ToPython(*keys) : py::Object(); };
+  Emit(this, py::Name<"needs-scan-keys-updated">(), this, shown(added_set), shown(removed_set));
+}
+
+bool _CCrossFileData::AddNeedsScanInfoKey(const FactsKey& key, bool emit) {
+  if (!IsRegistered(key) || !marked.Add(key)) return false;
+  Cache().Store().RetireRecordDbState(*key);
+  if (FactsKeys added{key}; emit) AnnounceMarks(&added, nullptr);
+  return true;
+}
+
+FactsKeys _CCrossFileData::AddNeedsScanInfoKeySet(const FactsKeys& key_set) {
+  String primary_scan = Cache().PrimaryScanName();
+  FactsKeys added, to_report;
+  for (const FactsKey& key : key_set) {
+    bool is_new = AddNeedsScanInfoKey(key);
+    if (is_new) added.Add(key);
+    if (is_new || key.For("scan_name").scan_name == primary_scan) to_report.Add(key);
+  }
+  AnnounceMarks(&added, nullptr);
+  return to_report;
+}
+
+void _CCrossFileData::RemoveNeedsScanInfoKey(const FactsKey& key) {
+  if (NeedsScan(key)) RemoveNeedsScanInfoKeySet({key});
+}
+
+void _CCrossFileData::RemoveNeedsScanInfoKeySet(const FactsKeys& key_set) {
+  FactsKeys removed;
+  for (const FactsKey& key : key_set)
+    if (marked.Discard(key)) removed.Add(key);
+  if (!removed.empty()) AnnounceMarks(nullptr, &removed);
+}
+
+void _CCrossFileData::InvalidateForScannedLoc(const Location& loc, const Scopes* scope_set) {
+  for (const FactsKey& key : GetScannedLocInfoKeys(loc, scope_set)) AddNeedsScanInfoKey(key);
+}
+
+FactsKeys _CCrossFileData::GetScannedLocNeedsScanInfoKeys(const Location& loc, const Scopes* scope_set,
+                                                          const ScanNames* scan_name_set) const {
+  return _GetInfoKeys(marked.by_scanned_loc, loc, scope_set, scan_name_set);
+}
+
+FactsKeys _CCrossFileData::GetForLocNeedsScanInfoKeys(const Location& loc, const Scopes* scope_set,
+                                                      const ScanNames* scan_name_set) const {
+  return _GetInfoKeys(marked.by_for_loc, loc, scope_set, scan_name_set);
+}
+
+// ---- held records
+
+Facts _CCrossFileData::UpdateExistingSourceInfo(const FactsKey& key, const Facts& info) {
+  if (py::gAssertions) py::Assert(IsRegistered(key));
+  CBlockFactsKey& its = key.For("for_scope");
+  Facts before = info ? Held().SetValue(its, *info) : Held().DiscardValueForKey<CBlockFacts>(its);
+  if (!before && SetAside().Length() > 0) before = SetAside().DiscardValueForKey<CBlockFacts>(its);
+  if (info && info->scopes_seen) DependentScans().AddToCache(key, py::ToPython(true), info->scopes_seen.Get());
+  else DependentScans().RemoveFromCache(key);
+  return before;
+}
+
+void _CCrossFileData::Hold(const Facts& info) {
+  AddInfoKey(info->key);
+  UpdateExistingSourceInfo(info->key, info);
+}
+
+Facts _CCrossFileData::LookupExistingSourceInfo(const FactsKey& key) {
+  Facts held = Held().GetValueForKey<CBlockFacts>(key.For("for_scope"));
+  return held ? held : SetAside().GetValueForKey<CBlockFacts>(*key);
+}
+
+_CCrossFileData::HeldRecords _CCrossFileData::GetInfoDictForScope(const py::Ref<CScope>& scope) {
+  return scope ? Held().GetValueDictForScope<CBlockFacts>(*scope) : HeldRecords();
+}
+
+Py_ssize_t _CCrossFileData::GetInfoCountForScope(const py::Ref<CScope>& scope, bool include_trimmed) {
+  return Held().GetValueCount(scope.For("name")) + (include_trimmed ? SetAside().GetValueCount(*scope) : 0);
+}
+
+Scopes _CCrossFileData::GetScopesWithExistingInfo(const Location& loc, bool include_trimmed) const {
+  Scopes scopes = Held().GetScopesForLoc(loc);
+  if (include_trimmed) scopes.Add(SetAside().GetScopesForLoc(loc));
+  return scopes;
+}
+
+_CCrossFileData::HeldRecords _CCrossFileData::PopTrimmedTransientInfoDictForScope(const py::Ref<CScope>& scope) {
+  return SetAside().PopValueDictForScope<CBlockFacts>(scope.For("loc"));
+}
+
+void _CCrossFileData::TakeBackSetAside(const py::Ref<CScope>& scope) {
+  if (SetAside().Length() == 0) return;
+  for (auto [key, info] : PopTrimmedTransientInfoDictForScope(scope))
+    if (info) Hold(info);
+}
+
+FactsKeys _CCrossFileData::GetDependentScanKeys(const Location& loc, const Scopes* scope_set) const {
+  FactsKeys keys;
+  for (const py::Object& key : DependentScans().GetDependentKeys(loc, scope_set))
+    if (!key.IsNone()) keys.Add(py::As<FactsKey>(key));
+  return keys;
+}
+
+// A record that the store or the database can give again is forgotten with its key. A transient one is set aside.
+void _CCrossFileData::Trim(Py_ssize_t count) {
+  if (count < 0) count = std::max<Py_ssize_t>(_fActiveScopeTrimCount, 0);
+  if (Held().Length() < count) return;
+  while (Held().Length() > count * 3 / 4) {
+    auto [scope, records] = Held().PopLastItem<CBlockFacts>();
+    FactsKeys forgotten;
+    for (auto [key, info] : records) {
+      if (info.For("IsTransient").IsTransient()) SetAside().SetValue(key.For("for_scope"), *info);
+      else forgotten.Add(key);
+    }
+    RemoveInfoKeySet(forgotten);
+  }
+}

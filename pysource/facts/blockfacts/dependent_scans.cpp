@@ -1,0 +1,101 @@
+// Which of the scans that have read a scope must run again now that its facts have changed.
+#include <string>
+
+#include "pysource/facts/blockfacts/cross_file_data.hpp"
+#include "pysource/facts/blockfacts/diagnostics.hpp"
+#include "pysource/facts/blockfacts/info_cache_impl.hpp"
+#include "pysource/records/namefacts/namefacts.hpp"
+
+static void CountMark(std::string_view event) { CountCacheEvent("dep-marks", event); }
+
+static bool SkipsAsInstance(const FactsKey& key) {
+  if (!key->for_scope.For("name").IsInstance()) return false;
+  CountMark("inst-skip-method");
+  return true;
+}
+
+void CInfoCacheImpl::SetDerivedRefinementMarkPolicy(const py::Ref<CDerivedRefinementPolicy>& policy) {
+  _fDerivedRefinementMarkPolicy = policy;
+}
+
+// A method that sets nothing on its instance has no part in the instance's record.
+bool CInfoCacheImpl::_MethodStoreSkipsInstanceDeps(const CBlockFacts& added_info) {
+  if (!added_info.inst_type_equivs.empty() || !added_info._inst_domains.empty()) return false;
+  py::Ref<CScope> scope = added_info.key->for_scope;
+  if (FindNonNestedByte(scope->name, '.') < 0 || scope->IsInstance()) return false;
+  if (_IsPrimaryKey(added_info.key)) return IsDefKind(added_info.scope_kind);
+  Facts primary = GetPrimaryBlockFacts(scope);
+  return primary && IsDefKind(primary->scope_kind);
+}
+
+// Derived scans feed each other, so one is marked because of another only as often as the policy allows. That counts
+// what it is asked.
+void CInfoCacheImpl::KeepWhatMayBeMarked(FactsKeys& dep_keys, bool skip_instances) {
+  py::Ref<CDerivedRefinementPolicy> policy = _fDerivedRefinementMarkPolicy;
+  dep_keys.RemoveIf([&](const FactsKey& key) {
+    if (_IsPrimaryKey(key)) return false;
+    if (skip_instances && SkipsAsInstance(key)) return true;
+    return !Index().NeedsScan(key) && !(policy && policy->AllowMark(key));
+  });
+}
+
+void CInfoCacheImpl::_MaybeInvalidateDependantScans(const CBlockFacts& added_info, FactsKeys& dep_keys,
+                                                    ScanRequests& needs_scan) {
+  FactsKey key = added_info.key;
+  py::Assert(key->scan_name && !needs_scan.Contains(key->Request()));
+  bool skip_instances = !dep_keys.empty() && _MethodStoreSkipsInstanceDeps(added_info);
+  if (_IsPrimaryKey(key)) {
+    if (skip_instances) dep_keys.RemoveIf(SkipsAsInstance);
+  } else {
+    if (key->for_scope->IsInstance()) return;
+    if (added_info.IsArgOnlyRecord()) return _ScheduleArgRefreshScan(added_info, needs_scan);
+    KeepWhatMayBeMarked(dep_keys, skip_instances);
+  }
+
+  // The scan that is running makes its own records anew; and what it has read must not chase it in a circle.
+  ScopeSet sources = added_info.scopes_seen.Get();
+  dep_keys.RemoveIf([&](const FactsKey& other) {
+    if (other->scan_name != key->scan_name) return false;
+    return other->scanned_scope == key->scanned_scope ||
+           (other->for_scope == key->for_scope && sources.Contains(other->scanned_scope));
+  });
+  if (dep_keys.empty()) return;
+
+  if (kDbgCacheStats) {
+    auto kind = [&](const FactsKey& of) { return std::string(_IsPrimaryKey(of) ? "primary" : "derived"); };
+    for (const FactsKey& other : dep_keys) CountMark("from-" + kind(key) + "-to-" + kind(other));
+  }
+  _AddDepKeysToNeedsScan(dep_keys, needs_scan);
+}
+
+// A caller has told what it passes: the function's own scan may learn more now.
+void CInfoCacheImpl::_ScheduleArgRefreshScan(const CBlockFacts& added_info, ScanRequests& needs_scan) {
+  FactsKey key = added_info.key;
+  if (key->for_scope == key->scanned_scope) return CountMark("arg-refresh-self");
+  FactsKey refresh_key = BlockFactsKey(key->for_scope, key->scan_name, key->for_scope);
+  if (Index().NeedsScan(refresh_key)) return CountMark("arg-refresh-pending");
+  py::Ref<CDerivedRefinementPolicy> policy = _fDerivedRefinementMarkPolicy;
+  if (!policy || !policy->AllowArgRefresh(refresh_key)) return CountMark("arg-refresh-denied");
+  CountMark("arg-refresh-scheduled");
+  _AddDepKeysToNeedsScan({refresh_key}, needs_scan);
+}
+
+void CInfoCacheImpl::_AddDepKeysToNeedsScan(const FactsKeys& dep_keys, ScanRequests& needs_scan) {
+  Index().AddNeedsScanInfoKeySet(dep_keys);
+  for (const FactsKey& key : dep_keys) needs_scan.Add(key->Request());
+}
+
+ScanRequests CInfoCacheImpl::RequestsFor(const FactsKeys& scan_key_set, const Locations& whole_files_set) const {
+  ScanRequests requests;
+  for (const Location& loc : whole_files_set)
+    for (String scan_name : py::ListOf<String>(fWholeFileScanNames)) requests.Add({WildcardScope(loc), scan_name});
+  for (const FactsKey& key : scan_key_set)
+    if (!whole_files_set.Contains(key->scanned_scope.For("loc").loc)) requests.Add(key->Request());
+  return requests;
+}
+
+void CInfoCacheImpl::_EmitNeedsScanAdded(const FactsKeys& scan_key_set, const Locations& whole_files_set,
+                                         std::optional<int> priority) {
+  ScanRequests requests = RequestsFor(scan_key_set, whole_files_set);
+  if (!requests.empty()) Emit(this, py::Name<"needs-scan-added">(), this, requests, priority);
+}

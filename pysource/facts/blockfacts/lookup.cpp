@@ -1,0 +1,206 @@
+// The facts of a scope: gathering its records from wherever they lie, and merging them.
+#include "pysource/facts/blockfacts/cross_file_data.hpp"
+#include "pysource/facts/blockfacts/diagnostics.hpp"
+#include "pysource/facts/blockfacts/info_cache_impl.hpp"
+#include "pysource/facts/blockfacts/per_file_entry.hpp"
+#include "pysource/facts/blockfacts/record_store.hpp"
+
+void LookupNotes::AddToNeedsScan(const ScanRequest& request) {
+  needs_scan.Add(request);
+  scopes_seen.Add(request.scope);
+}
+
+void LookupNotes::See(const py::Ref<CScope>& scope) {
+  if (scope && !(scope->fStableLoc && scope->fPrimaryScanned)) scopes_seen.Add(scope);
+}
+
+// ---- the records of a scope in its own file
+
+py::DictOf<FactsKey, Facts> CInfoCacheImpl::_GetInfoDictForScope(const py::Ref<CScope>& scope, LookupNotes& notes) {
+  Index().TakeBackSetAside(scope);
+  if (auto held = Index().GetInfoDictForScope(scope)) {
+    auto is_held = [&](const py::Ref<_CSerializedRecord>& record) { return held.Contains(record->key); };
+    if (std::ranges::all_of(Store().GetRecordsForScope(*scope), is_held)) return held;
+  }
+  DecodeRecords(scope, notes);
+  return Index().GetInfoDictForScope(scope);
+}
+
+// A record that rests on files that have changed, or whose bytes are damaged, is dropped and has its scan asked for.
+void CInfoCacheImpl::DecodeRecords(const py::Ref<CScope>& scope, LookupNotes& notes) {
+  SerializedRecords records = Store().GetRecordsForScope(*scope);
+  PerFile per_file = _GetPerFile(scope->loc, true);
+  FactsKeys dropped, damaged;
+  for (const py::Ref<_CSerializedRecord>& record : records) {
+    FactsKey key = record->key;
+    bool holds = _IsPrimaryKey(key) || per_file->_CheckDepends(record->dep_mtimes, record->resolved_imports);
+    Index().AddInfoKey(key);  // only a registered key can be marked
+    if (!holds) {
+      CountCacheEvent("needs-scan", "depends-drop");
+      if (const py::Ref<CScope>& scanned = key->scanned_scope)
+        Log().Log1("_CheckDepends failed for %r: %r", scanned->loc, scanned->name);
+      dropped.Add(key);
+    } else if (!Index().GetInfoDictForScope(scope).Contains(key)) {
+      if (Facts info = per_file->CreateInfoFromSerializedRecord(*record)) Index().Hold(info);
+      else damaged.Add(key);
+    }
+  }
+  dropped.Add(damaged);
+  if (dropped.empty()) return;
+
+  for (const FactsKey& key : dropped) Store().RemoveRecordForKey(*key);
+  for (const FactsKey& key : Index().AddNeedsScanInfoKeySet(dropped)) notes.AddToNeedsScan(key->Request());
+  // Not every caller passes the notes on, and a scope that is left without records never says again that it needs one.
+  _EmitNeedsScanAdded(damaged, {});
+}
+
+static bool IsPresent(const _CPerFileEntry& per_file) {
+  return per_file.disk_mtime == kFileModifiedInMemoryMtime ||
+         py::As<bool>(py::CallMethod(per_file.loc.OrNone(), py::Name<"DoesResourceExist">()));
+}
+
+// A scope without any record doesn't exist, if its file's primary scan is done. But every file has a top level.
+void CInfoCacheImpl::ReportMissingScope(const py::Ref<CScope>& scope, _CPerFileEntry& per_file, LookupNotes& notes) {
+  bool scanned = per_file.IsPrimaryScanDone();
+  if ((scanned && !scope->IsTopLevelModule()) || !IsPresent(per_file)) return;
+  if (scanned) {
+    CriticalLog("GetBlockFacts(%r, %r): top level module scope not read when primary scan is done", scope->loc,
+                scope->name);
+    CriticalLog("  scans_done = %r", per_file.fScansDone);
+    CriticalLog("  all_db_scope_names = %r", per_file.all_db_scope_names);
+  } else {
+    CountCacheEvent("needs-scan", "no-records");
+  }
+  notes.AddToNeedsScan({scope, PrimaryScanName()});
+}
+
+std::vector<Facts> CInfoCacheImpl::_GetInfoListToMerge(const py::Ref<CScope>& scope, LookupNotes& notes) {
+  PerFile per_file = _GetPerFile(scope->loc, true);
+  if (Store().GetDatabaseReadNeeded(*scope)) Store().ReadRecordsFromDb(*per_file, {scope});
+  else if (Store().GetRecordCountForScope(*scope) == 0 && Index().GetInfoCountForScope(scope) == 0)
+    ReportMissingScope(scope, *per_file, notes);
+
+  auto held = _GetInfoDictForScope(scope, notes);
+  if (!held) return {};
+  std::vector<Facts> records;
+  bool has_primary = false;
+  for (auto [key, info] : held) {
+    if (info.For("does_not_exist").does_not_exist) continue;
+    if (Index().NeedsScan(key)) {
+      notes.AddToNeedsScan(key->Request());
+      continue;
+    }
+    bool is_primary = _IsPrimaryKey(key);
+    notes.See(key->scanned_scope);
+    notes.scopes_seen.Add(info->scopes_seen.Get());
+    records.insert(is_primary ? records.begin() : records.end(), info);
+    has_primary |= is_primary;
+  }
+  Scopes this_one{scope};
+  for (const FactsKey& key : Index().GetForLocNeedsScanInfoKeys(scope->loc, &this_one)) notes.AddToNeedsScan(key->Request());
+  notes.See(scope);
+  if (!has_primary) return {};
+  if (records.front()->scope_kind == kInstanceKind) notes.See(scope->ClassForInstance());
+  return records;
+}
+
+Facts CInfoCacheImpl::GetPrimaryBlockFacts(const py::Ref<CScope>& scope) {
+  LookupNotes unheeded;
+  auto held = _GetInfoDictForScope(scope, unheeded);
+  return held ? held.Get(BlockFactsKey(scope, PrimaryScanName(), scope)) : Facts();
+}
+
+// ---- with the secondary files
+
+py::Own<py::Tuple> CInfoCacheImpl::_GetSecondaryFiles(const Location& primary_loc) {
+  if (py::Own<py::Tuple> known = fSecondaryFiles.Get(primary_loc)) return known;
+  py::Object manager = py::CallMethod(BlockFactsGlobal(py::Name<"manager">()).get(), py::Name<"GetAnalysisMgr">());
+  py::Object factory = py::GetAttr(manager.get(), py::Name<"fAnalysisFactory">());
+  py::Object answer = py::CallMethod(factory.get(), py::Name<"GetSecondaryLocations">(), primary_loc);
+  py::Own<py::Tuple> files(py::Object::Take(PySequence_Tuple(answer.get())));
+  fSecondaryFiles.Set(primary_loc, files);
+  for (const py::Object& file : py::Each(files.get())) {
+    py::Object primaries = py::Object::Take(PyObject_GetItem(_fReverseSecondaryFiles.OrNone(), file.get()));
+    py::As<py::SetOf<Location>>(primaries).Add(primary_loc);
+  }
+  return files;
+}
+
+Facts CInfoCacheImpl::MergeAnew(const py::Ref<CScope>& scope, const py::Own<py::Tuple>& secondary_files,
+                                LookupNotes& notes) {
+  notes.See(scope);
+  std::vector<Facts> records = _GetInfoListToMerge(scope, notes);
+  for (const py::Object& file : py::Each(secondary_files.get()))
+    std::ranges::move(_GetInfoListToMerge(scope->ReplaceLoc(Location(file)), notes), back_inserter(records));
+  if (records.empty()) {
+    Log().Log1("GetBlockFacts(%r, %r): info_list is None\n  needs_scan_set = %r", scope->loc, scope->name,
+               notes.needs_scan);
+    return {};
+  }
+  Facts merged = records.front()->Copy(false, false);
+  MergeBlockFactsSeq(*merged, std::span(records).subspan(1), {});
+  return merged;
+}
+
+static py::Object RequestsOfScan(const ScanRequests& requests, const String& scan_name) {
+  ScanRequests chosen;
+  for (const ScanRequest& request : requests)
+    if (request.scan_name == scan_name) chosen.Add(request);
+  return chosen.empty() ? py::Object(kEmptyFrozenset) : py::ToPython(Frozen{chosen});
+}
+
+static Facts FromMergedEntry(const py::Object& value, double disk_mtime, ScanRequests* needs_scan_set) {
+  if (!PyTuple_CheckExact(value.OrNone()) || PyTuple_GET_SIZE(value.get()) != 2) py::RaiseExpected("pair", value.OrNone());
+  Facts merged = py::As<Facts>(PyTuple_GET_ITEM(value.get(), 0));
+  PyObject* missing_scans = PyTuple_GET_ITEM(value.get(), 1);
+  if (needs_scan_set && missing_scans != kEmptyFrozenset.get())
+    needs_scan_set->Add(py::As<ScanRequests>(py::Object::Share(missing_scans)));
+  if (merged) merged->SetDiskMtime(disk_mtime);
+  return merged;
+}
+
+Facts CInfoCacheImpl::GetBlockFacts(const py::Ref<CScope>& scope, bool merge_secondary, ScanRequests* needs_scan_set) {
+  py::Assert(scope->loc && (!needs_scan_set || needs_scan_set->empty()));
+  if (!scope->loc) {
+    Log().Log1("None loc passed to GetBlockFacts()");
+    return {};
+  }
+  PerFile per_file = _GetPerFile(scope->loc, true);
+  auto secondary_files = merge_secondary ? _GetSecondaryFiles(scope->loc) : py::Own<py::Tuple>(py::MakeTuple());
+  if (const CScopeDependantCache::Entry* known = MergedFacts().LookupInCache(scope, secondary_files)) [[likely]]
+    return FromMergedEntry(known->value, per_file->disk_mtime, needs_scan_set);
+
+  Log().Log1("GetBlockFacts(%r, %r): not in _fMergedInfoCache", scope->loc, scope->name);
+  LookupNotes notes;
+  Facts merged = MergeAnew(scope, secondary_files, notes);
+  MergedFacts().AddToCache(py::ToPython(std::pair(scope, secondary_files)),
+                           py::ToPython(std::pair(merged, RequestsOfScan(notes.needs_scan, PrimaryScanName()))),
+                           std::move(notes.scopes_seen));
+  Log().Log1("GetBlockFacts(%r, %r): returning merged_info\n  needs_scan_set = %r", scope->loc, scope->name,
+             notes.needs_scan);
+  if (needs_scan_set) needs_scan_set->Add(notes.needs_scan);
+  return merged;
+}
+
+// ---- counting what would be merged
+
+Py_ssize_t CInfoCacheImpl::_CountInfoRecordsForLoc(const py::Ref<CScope>& scope) {
+  Store().ReadScopeIfNeeded(*_GetPerFile(scope->loc, true), *scope);
+  LookupNotes unheeded;
+  Py_ssize_t count = 0;
+  bool has_primary = false;
+  for (auto [key, info] : _GetInfoDictForScope(scope, unheeded)) {
+    if (info.For("does_not_exist").does_not_exist || Index().NeedsScan(key)) continue;
+    ++count;
+    has_primary |= _IsPrimaryKey(key);
+  }
+  return has_primary ? count : 0;
+}
+
+Py_ssize_t CInfoCacheImpl::CountBlockFactsRecords(const py::Ref<CScope>& scope, bool merge_secondary) {
+  Py_ssize_t count = _CountInfoRecordsForLoc(scope);
+  if (merge_secondary)
+    for (const Location& file : py::As<std::vector<Location>>(_GetSecondaryFiles(scope->loc)))
+      count += _CountInfoRecordsForLoc(scope->ReplaceLoc(file));
+  return count > 0 ? count : -1;
+}

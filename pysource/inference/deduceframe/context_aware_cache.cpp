@@ -1,0 +1,104 @@
+#include "pysource/inference/deduceframe/context_aware_cache.hpp"
+
+#include "pysource/facts/blockfacts/scope_dependant_cache.hpp"
+#include "pysource/inference/deduceframe/module_state.hpp"
+
+namespace {
+
+using Circumstances = CScopeDependantCache::Circumstances;
+
+// Being abandoned counts for more than what the context was marked with before, or has been cleared of since.
+Reason ReasonOf(const CInferContext& ctx) { return ctx.abandoned ? CInferContext::kOutOfTime : ctx.fReasonIncomplete; }
+
+int RoomOf(const CInferContext* asker) { return asker ? asker->RoomForTerms() : int(kMaxTriplesToLookFor); }
+
+}  // namespace
+
+py::Ref<CContextAwareCache> CContextAwareCache::New(const char* name, int cache_size) {
+  auto cache = py::New<CContextAwareCache>();
+  cache->Init(String(name), cache_size);
+  return cache;
+}
+
+void CContextAwareCache::Init(String name, int cache_size) {
+  CDestroyable::Init();
+  _destroy_impl();
+  _fScopeDependentCache = py::New<CScopeDependantCache>();
+  _fScopeDependentCache->Init(std::move(name), cache_size);
+}
+
+void CContextAwareCache::_destroy_impl() {
+  if (py::Ref<CScopeDependantCache> entries = _fScopeDependentCache) entries->destroy();
+  std::exchange(_fInternedImports, {});
+}
+
+void CContextAwareCache::Clear() {
+  Entries().Clear();
+  std::exchange(_fInternedImports, {});
+}
+
+CScopeDependantCache& CContextAwareCache::Entries() const { return _fScopeDependentCache.For("LookupInCache"); }
+
+py::Object CContextAwareCache::FindCachedResult(const py::Object& key, CInferContext* parent_ctx) {
+  const CScopeDependantCache::Entry* entry = Entries().LookupInCache(key);
+  if (!entry || !entry->circumstances) return {};
+  py::Object result = entry->value;
+  Reason reason(entry->circumstances->reason);
+  if (!parent_ctx && !reason) return result;
+
+  ScopeSet scopes = entry->scopes;
+  ImportSet imports = entry->circumstances->imports;
+  bool cut_short = reason == CInferContext::kTooManyTerms;
+  if (int room_then = entry->circumstances->room; cut_short && RoomOf(parent_ctx) > room_then) return {};  // gets further
+  if (!parent_ctx) return result;
+
+  parent_ctx->UpdateScopesSeen(scopes);
+  parent_ctx->UpdateResolvedImports(imports);
+  if (reason && !parent_ctx->fReasonIncomplete) parent_ctx->MarkAsIncomplete(reason);
+  if (cut_short) parent_ctx->MarkIncompleteForTooManyTerms();  // whatever its reason was, its answer depends on its room
+  return result;
+}
+
+// What is left unfinished for lack of time is kept only if it had a good share of the time to itself: then the next
+// asker would get no further.
+bool CContextAwareCache::_DontStoreIncomplete(const CInferContext& ctx) {
+  if (!ctx.fIncomplete && !ctx.abandoned) return false;
+  if (ctx.abandoned && ctx.QuestionHasScanned()) return true;
+  Reason reason = ReasonOf(ctx);
+  if (reason == CInferContext::kOutOfTime) return GetNowTime() - ctx._fStartTime < 0.5 * kMaxInferenceTime;
+  return reason == CInferContext::kRecursiveInference || reason == CInferContext::kCannotScan;
+}
+
+void CContextAwareCache::StoreCachedResult(const py::Object& key, const py::Object& result, CInferContext& sub_ctx,
+                                           bool ignore_scopes_seen) {
+  if (_DontStoreIncomplete(sub_ctx)) return Entries().RemoveFromCache(key);
+  Circumstances circumstances{ReasonOf(sub_ctx), {}, RoomOf(sub_ctx.fParentCtx.native())};
+  ScopeSet scopes;
+  if (!ignore_scopes_seen) {
+    circumstances.imports = _InternImports(sub_ctx.ResolvedImports());
+    scopes = sub_ctx.ScopesSeen();
+  }
+  Entries().AddToCache(key, result, std::move(scopes), std::move(circumstances));
+}
+
+bool CContextAwareCache::UpdateCachedResult(const py::Object& key, const py::Object& result, CInferContext& sub_ctx) {
+  if (_DontStoreIncomplete(sub_ctx) || ReasonOf(sub_ctx) == CInferContext::kTooManyTerms) return false;
+  const CScopeDependantCache::Entry* entry = Entries().LookupInCache(key);
+  if (!entry || !entry->circumstances || entry->value.get() != result.get()) return false;
+
+  ScopeSet scopes = entry->scopes;
+  Circumstances circumstances = *entry->circumstances;
+  if (!circumstances.reason) circumstances.reason = ReasonOf(sub_ctx);
+  scopes.Add(sub_ctx.ScopesSeen());
+  circumstances.imports.Add(sub_ctx.ResolvedImports());
+  circumstances.imports = _InternImports(circumstances.imports);
+  Entries().AddToCache(key, result, std::move(scopes), std::move(circumstances));
+  return true;
+}
+
+ImportSet CContextAwareCache::_InternImports(const ImportSet& imports) {
+  if (imports.empty()) return {};
+  if (std::ssize(_fInternedImports) > py::As<Py_ssize_t>(DeduceFrameGlobal(py::Name<"kMaxInternedImports">())))
+    std::exchange(_fInternedImports, {});
+  return *_fInternedImports.insert(imports).first;
+}

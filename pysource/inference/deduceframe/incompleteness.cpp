@@ -1,0 +1,74 @@
+// Why an answer is incomplete, and how far up the chain of contexts that travels.
+#include "pysource/facts/blockfacts/diagnostics.hpp"
+#include "pysource/inference/deduceframe/infer_context.hpp"
+#include "pysource/text/textkit/textkit.hpp"
+
+Reason py::Convert<Reason>::From(PyObject* o, const char*) {
+  return Reason(PyUnicode_CheckExact(o) ? ::Intern(o) : Object::ShareUnlessNone(o));
+}
+
+bool CInferContext::Isolated(const Reason& reason) const {
+  if (_fIsolatedCount == 0) return false;
+  if (isolated_from_.empty() || !reason) return true;
+  return std::ranges::any_of(isolated_from_, [&](const auto& counted) { return counted.first == reason; });
+}
+
+void CInferContext::MarkAsIncomplete(const Reason& reason, bool stop_at_isolated) {
+  if (fIncomplete && stop_at_isolated) return;
+  for (CInferContext* ctx = this; ctx; ctx = ctx->fParentCtx.native()) {
+    if (!ctx->fIncomplete) {
+      ctx->fIncomplete = true;
+      ctx->fReasonIncomplete = reason;
+    }
+    if (stop_at_isolated && ctx->Isolated(reason)) return;
+  }
+}
+
+void CInferContext::MarkIncompleteForRecursiveInference(const Term& term) {
+  for (CInferContext* ctx = this; ctx; ctx = ctx->fParentCtx.native()) {
+    if (ctx->fWholeExpr == term) return;
+    ctx->fIncomplete = true;
+    ctx->fReasonIncomplete = kRecursiveInference;
+    if (ctx->Isolated(kRecursiveInference)) break;
+  }
+  PrintLine(String("Unable to find whole expression"));
+  _PrintCtxStack();
+}
+
+void CInferContext::MarkIncompleteForTooManyTerms() {
+  Term top = _FindTopExpr(true);
+  for (CInferContext* ctx = this; ctx; ctx = ctx->fParentCtx.native()) {
+    if (ctx->fWholeExpr == top) return;
+    ctx->fIncomplete = true;
+    ctx->fReasonIncomplete = kTooManyTerms;
+  }
+  if (!py::gAssertions) return;
+  PrintLine(String("Unable to find top of ctx stack"));
+  _PrintCtxStack();
+}
+
+void CInferContext::ClearIncomplete() {
+  py::Assert(fReasonIncomplete != kOutOfTime);
+  Reason reason = fReasonIncomplete;
+  if (!reason) return;
+  for (CInferContext* ctx = this; ctx; ctx = ctx->fParentCtx.native()) {
+    ctx->fIncomplete = false;
+    ctx->fReasonIncomplete = {};
+    if (ctx->Isolated(reason)) return;
+  }
+}
+
+void CInferContext::StartIsolating(const Reason& reason) {
+  ++_fIsolatedCount;
+  for (auto& [isolated_from, count] : isolated_from_)
+    if (isolated_from == reason) return void(++count);
+  isolated_from_.emplace_back(reason, 1);
+}
+
+void CInferContext::EndIsolating(const Reason& reason, bool propagate_incomplete_up) {
+  --_fIsolatedCount;
+  auto counted = std::ranges::find_if(isolated_from_, [&](const auto& pair) { return pair.first == reason; });
+  if (counted != isolated_from_.end() && --counted->second <= 0) isolated_from_.erase(counted);
+  if (_fIsolatedCount == 0 && propagate_incomplete_up && fIncomplete && fParentCtx)
+    fParentCtx->MarkAsIncomplete(fReasonIncomplete);
+}

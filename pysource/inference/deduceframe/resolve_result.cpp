@@ -1,0 +1,18 @@
+#include "pysource/inference/deduceframe/resolve_result.hpp"
+
+#include "pysource/records/namefacts/constants.hpp"
+
+static py::Object FrozensetOf(const Answers& answers) {
+  return answers.empty() ? py::Object(kEmptyFrozenSet) : py::SetOf<Answer>::Frozen(answers);
+}
+
+py::Object CResolveResult::ResolvedAsFrozenset() {
+  if (has_resolved_ && !shown_resolved_) shown_resolved_ = FrozensetOf(resolved);
+  return shown_resolved_;
+}
+
+py::Object CResolveResult::TypingReplacedAsFrozenset() {
+  if (!typing_replaced) return {};
+  if (!shown_typing_replaced_) shown_typing_replaced_ = FrozensetOf(*typing_replaced);
+  return shown_typing_replaced_;
+}
