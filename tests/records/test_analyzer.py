@@ -32,12 +32,19 @@ def test_records_of_a_line_come_before_those_of_the_expressions_in_it():
 @pytest.mark.parametrize("source, expected", [
     ("def f(q: str = Query('two words')):", "f:n Query:C('two words') Query:g str:g"),
     ("def f(a: int, b=['git status']):", "f:n int:g"),
+    ("matmul: F[L['(n),(n)->()'], 'A']", "F:g L:g matmul:yF[L[(n),(n)->()],A] A:g"),
     ("f = lambda x: 'a b'", "f:n x:h3"),
     ("f = lambda x: 'import a'", "f:n x:h3"),
     ("f = lambda x: 'g(1, a for a in b)'", "f:n x:h3"),
 ])
 def test_strings_that_only_look_like_hints_cost_no_record(source, expected):
     assert records(source) == expected
+
+
+@pytest.mark.parametrize("items", ["a, b", "a,", "*rest, last", "C(x) | 1 as y, {'k': z}, _"])
+def test_a_sequence_pattern_needs_no_brackets(items):
+    assert records(f"case {items} if g: pass") == records(f"case [{items}] if g: pass")
+    assert records("case () | [()]: pass") == ""
 
 
 @pytest.mark.parametrize("source, message, place", [
