@@ -32,7 +32,7 @@ class CLiteralSupport final : public CDestroyable {
 
   // The builtin class that a text is a literal of, as "int|0|", by its first token; "" when it is none. The view is of
   // a constant. A caller that knows the token's id saves the tokenizer's work.
-  static std::string_view _ClassNameForLiteral(std::string_view literal, int initial_tok_type = -1);
+  std::string_view _ClassNameForLiteral(std::string_view literal, int initial_tok_type = -1) const;
 
   // Adds what a literal is. Either text may be "": the class is then taken from the literal; without a literal the
   // value isn't known. The names in a display are read in the scope, which may be null where there are none.
@@ -49,7 +49,7 @@ class CLiteralSupport final : public CDestroyable {
 
   // ---- hints of displays (literal_hints.cpp). Empty where the elements tell nothing.
 
-  struct Token {
+  struct Token {  // those of one element are views into one text
     std::string_view text;
     int id;
   };
@@ -59,10 +59,15 @@ class CLiteralSupport final : public CDestroyable {
   std::string _HintForToks(std::span<const Token> element, CScope* scope, CInferContext& ctx);
   static std::string _HintSetToSingleHint(std::vector<std::string_view> hints);
 
- private:
   CDeduceCore& Engine() const;
+
+ private:
   CPlaceStash& LocCache() const;
   String SubscriptsOfDisplay(std::span<const Token> display, CScope* scope, CInferContext& ctx);
+  static ScopeName TupleClass(const String& subscripts);
   Answer TupleInstance(const String& subscripts);
   std::string HintByEngine(std::span<const Token> element, CScope* scope, CInferContext& ctx);
+  std::string_view ClassOfString(std::string_view literal) const;
+
+  int tuples_in_progress_ = 0;
 };

@@ -58,11 +58,11 @@ class ParsedText {
   ~ParsedText();
   explicit operator bool() const { return bool(root_); }
   CNode& operator*() const { return *root_; }
+  py::Ref<CNode> Release() { return std::move(root_); }  // to somebody else who gives it back
 
  private:
   py::Ref<CNode> root_;
 };
-py::Ref<CNode> ParseTextToNode(std::string_view text);  // the caller owns the tree
 
 class CValueFinder : public CDestroyable {
  public:
@@ -140,17 +140,22 @@ class CValueFinderImpl : public CValueFinder {
   CDeduceCore& Engine() const;
 
  private:
+  static Term TermIn(CScope* scope, std::string_view text);
+  static py::Object TupleOfArguments(const Arguments& arguments);  // empty when no call can be made
   CLogger& Log() const;
   Values RunningValues(const Term& term) const { return _fAlreadyFound.Get(term).value_or(Values()); }
+  void Remember(const Term& term, const Values& values);
   Values FromRecords(const Term& term, CInferContext& ctx);
   Values AfterRecord(const Term& term, const Answer& single, CInferContext& ctx);
   Values FromDottedName(CNode& node, CScope* scope, CInferContext& ctx);
-  py::Object ListOfElements(const std::vector<CNode*>& elements, CScope* scope, CInferContext& ctx);
+  py::Object ListOfElements(const std::vector<py::Ref<CNode>>& elements, CScope* scope, CInferContext& ctx);
   py::Object FromBraces(CAtom& node, CScope* scope, CInferContext& ctx);
+  py::Object RefuseOperator(const char* why, PyObject* first_value, std::string_view op, PyObject* second_value) const;
   Values FromAttribute(const Values& owners, std::string_view name) const;
   Values AfterCallOnCopies(const Values& values, std::string_view method_name, const Arguments& arguments) const;
 
-  int terms_in_progress_ = 0;
+  int terms_in_progress_ = 0, nodes_in_progress_ = 0;
+  size_t remembered_weight_ = 0;
 };
 
 py::Ref<CValueFinderImpl> CreateValueFinder(CDeduceCore& engine, bool ignore_secondary_files = false);
