@@ -37,6 +37,13 @@ struct tIsDefinedLoopData {
   bool arg_seen = false;
 };
 
+// The records that tell a completion what a name is, beside those that bind it.
+inline constexpr std::array<const SharedText*, 7> kCompletionPrefixes = {
+    &kFunctionPrefix,     &kUnboundMethodPrefix, &kMethodPrefix,  &kClassPrefix,
+    &kTypedLiteralPrefix, &kPlainEquivSpec,      &kTypeHintPrefix};
+
+extern py::Variable _kTypeHintOnly;  // a CKindFilter
+
 class CIsDefinedSupport : public py::Instance {
  public:
   py::Ref<CDeduceCore> _fEngine;
@@ -65,6 +72,13 @@ class CIsDefinedSupport : public py::Instance {
                        const tIsDefinedLoopData& seen, CInferContext& ctx);
 
  private:
+  CDeduceCore& Engine() const { return _fEngine.For("ResolveToResult"); }
+  CPlaceStash& Places() const { return _fLocCache.For("IsPyiLocation"); }
+  static size_t _GetInfoFilterIndex(const tIsDefinedFlags& flags, bool include_completion_kinds);
+  static py::Ref<CKindFilter> _BuildInfoFilter(const tIsDefinedFlags& flags, bool include_completion_kinds);
+  Location ProcessBinding(const Location& loc, bool is_hint, const Location& primary_loc, tIsDefinedLoopData& seen);
+  bool ExistsAtRunTime(const String& name, const InfoBytes& compound_ibytes, CBlockFacts& info, const Location& pyi_loc,
+                       const tIsDefinedLoopData& seen, CInferContext& ctx);
   bool _IsTypeCheckOnly(const InfoBytes& compound_ibytes, const Location& pyi_loc, CInferContext& ctx);
   py::SetOf<String> _ModuleAllNames(const Location& pyi_loc, CBlockFacts& info, CInferContext& ctx);
 };
