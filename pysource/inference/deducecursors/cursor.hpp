@@ -12,12 +12,15 @@ class Cursor : public py::Instance {
   CDeduceCore* _fEngine = nullptr;
   CInferContext* _fCtx = nullptr;
 
-  // Of an iterator that Python holds: keeps alive what it borrows.
-  py::Object lent;
-
   Cursor() = default;
   Cursor(const Cursor&) = delete;
   Cursor& operator=(const Cursor&) = delete;
+
+  // Makes it one that Python holds: from now on it keeps alive what it borrows.
+  void Keep(CDeduceCore* engine, CInferContext* ctx, const py::Instance* prefix_filter = nullptr);
+  bool IsHeldByPython() const { return bool(kept_); }
+
+  PY_COLLECTED(py::Instance, kept_, own_ctx_)
 
   // For a range-for over Iter, whose GetNext gives something false at the end.
   struct End {};
@@ -40,4 +43,12 @@ class Cursor : public py::Instance {
       py::NoneHasNo("_fLocCache");
     return *_fEngine;
   }
+  CInferContext& Context() { return _fCtx ? *_fCtx : OwnContext(); }
+  void Borrow(CDeduceCore* engine, CInferContext* ctx) { _fEngine = engine, _fCtx = ctx, own_ctx_ = {}; }
+
+ private:
+  CInferContext& OwnContext();
+
+  py::Object kept_;
+  py::Ref<CInferContext> own_ctx_;  // in place of the one that Python didn't give
 };

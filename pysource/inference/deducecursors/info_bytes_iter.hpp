@@ -44,7 +44,7 @@ class CInfoBytesIter : public Cursor {
 
  private:
   struct Prefixes;
-  bool _ProcessSingleInfoBytesStart(std::string_view compound);  // whether the entry counts
+  bool ReadEntry();  // whether it counts
   bool ReadPrefixes(std::string_view compound, Prefixes& prefixes);
   void FindPlace(const Prefixes& prefixes);
 

@@ -37,7 +37,7 @@ class CSingleResolvedIter : public Cursor {
   void _InitWithNameLookupResults(const LookupResults& lookup_results, CDeduceCore* engine, CInferContext* ctx,
                                   const CKindFilter* prefix_filter, bool transform_singles = true);
   void _Clear();
-  void EndReader();
+  void EndReader();  // gives it back to its pool
 
   struct ResultStart {  // one of the two, or nothing for a result without answers
     Answer special_form;
@@ -58,6 +58,9 @@ class CSingleResolvedIter : public Cursor {
  private:
   void Begin(CDeduceCore* engine, CInferContext* ctx, const CKindFilter* prefix_filter, bool transform_singles);
   void OpenReader(InfoBytes compound_ibytes, CScope* default_scope);
+  void DropReader();
+  const InfoEntry* NextEntry();
+  void FindClassMismatch(InfoBytes records, py::Ref<CScope> default_scope);
 
   CInfoBytesIter own_reader_;              // on the stack
   py::Ref<CInfoBytesIter> pooled_reader_;  // for Python, which can ask for it
