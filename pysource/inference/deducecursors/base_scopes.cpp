@@ -1,5 +1,5 @@
 // Where attributes come from besides the object itself: the bases of a class, and the type of a module, def or class.
-#include "pysource/facts/blockfacts/blockfacts.hpp"
+#include "pysource/facts/blockfacts/block_facts.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducecursors/block_facts_iter.hpp"
 #include "pysource/inference/deducedtraits/deducedtraits.hpp"
@@ -32,8 +32,8 @@ void CBlockFactsIter::_AddNonInstanceScopeBasesToExtraList(bool is_def) {
 void CBlockFactsIter::_InitForClassAttribResolution(const Facts& maybe_leaf_info) {
   _fRemainingClassScopeList.Clear();
   _fRemainingClassScopeList.begun = true;
-  py::Ref<CScope> for_scope(&maybe_leaf_info.For("key").ForScope());
-  ScopeName specialized(maybe_leaf_info->specialized_scope_name);
+  py::Ref<CScope> for_scope(&ScopeOf(maybe_leaf_info.For("key")));
+  const ScopeName& specialized = maybe_leaf_info->specialized_scope_name;
   Details details =
       Engine().Details().GetDetails(specialized ? NormalizedScope(for_scope->loc, specialized) : for_scope, Context());
   if (!details) return;

@@ -1,7 +1,7 @@
 // The order of the walk, and its lexical part.
 #include "pysource/inference/deducecursors/block_facts_iter.hpp"
 
-#include "pysource/facts/blockfacts/blockfacts.hpp"
+#include "pysource/facts/blockfacts/block_facts.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 
@@ -52,7 +52,7 @@ void CBlockFactsIter::_InitNonBlank() {
   else Defer({.extras_of = {}, .is_def = true});  // the locals of a def are not its attributes
 }
 
-const CBlockFactsIter::Facts* CBlockFactsIter::GetNext() {
+const Facts* CBlockFactsIter::GetNext() {
   if (!_fInfoForNextScope) {
     while (_fPendingNextInfoList.empty() && !later_.empty()) CatchUp(later_.Pop());
     if (!_fPendingNextInfoList.empty()) return HandOut(_fPendingNextInfoList.Pop(), true, false);
@@ -67,18 +67,18 @@ const CBlockFactsIter::Facts* CBlockFactsIter::GetNext() {
   return nullptr;
 }
 
-const CBlockFactsIter::Facts* CBlockFactsIter::HandOut(Facts facts, bool include_names, bool include_type_params) {
+const Facts* CBlockFactsIter::HandOut(Facts facts, bool include_names, bool include_type_params) {
   fCurrIncludeNames = include_names;
   fCurrIncludeTypeParams = include_type_params;
   fCurrBlockFacts = std::move(facts);
   return &fCurrBlockFacts;
 }
 
-const CBlockFactsIter::Facts* CBlockFactsIter::NextLexicalScope() {
+const Facts* CBlockFactsIter::NextLexicalScope() {
   py::Ref<CScope> scope = _fNextScope;
   Facts facts = _fInfoForNextScope ? std::move(_fInfoForNextScope) : _FetchScope(*scope, /*add_extra=*/true);
   if (!facts) HandOut({}, false, false);
-  else if (facts->ForScope().IsTopLevelModule()) HandOut(facts, true, false);
+  else if (ScopeOf(*facts).IsTopLevelModule()) HandOut(facts, true, false);
   else HandOut(facts, !_fLexicalDefSeen || _IsDefScope(*facts), true);
 
   if (_fLeafOnly) _fNextScope = {};
@@ -87,7 +87,7 @@ const CBlockFactsIter::Facts* CBlockFactsIter::NextLexicalScope() {
   return &fCurrBlockFacts;
 }
 
-std::pair<py::Ref<CScope>, CBlockFactsIter::Facts> CBlockFactsIter::_GetNextScope(CScope& scope) {
+std::pair<py::Ref<CScope>, Facts> CBlockFactsIter::_GetNextScope(CScope& scope) {
   if (!_fAttribResolution && !scope.IsTopLevelModule()) {
     for (py::Ref<CScope> around = scope.Parent(); !around->IsTopLevelModule(); around = around->Parent())
       if (Facts facts = Engine().GetBlockFacts(*around, Context())) {
@@ -105,7 +105,7 @@ std::pair<py::Ref<CScope>, CBlockFactsIter::Facts> CBlockFactsIter::_GetNextScop
   return {};
 }
 
-CBlockFactsIter::Facts CBlockFactsIter::_FetchScope(CScope& scope, bool add_extra) {
+Facts CBlockFactsIter::_FetchScope(CScope& scope, bool add_extra) {
   if (!scope.loc) return {};
   Facts facts = Engine().GetBlockFacts(scope, Context());
   if (!facts && fFallbackLeafLoc && scope.loc == Leaf().loc)
@@ -120,7 +120,7 @@ CBlockFactsIter::Facts CBlockFactsIter::_FetchScope(CScope& scope, bool add_extr
 
 bool CBlockFactsIter::_IsDefScope(CBlockFacts& block_facts) {
   if (block_facts.scope_kind) return IsDefKind(block_facts.scope_kind);
-  return Engine().GetIsDef(*block_facts.ForScope().ReplaceLoc(Leaf().loc), Context());
+  return Engine().GetIsDef(*ScopeOf(block_facts).ReplaceLoc(Leaf().loc), Context());
 }
 
 void CBlockFactsIter::_AddToPendingList(const Facts& info, bool add_extra) {

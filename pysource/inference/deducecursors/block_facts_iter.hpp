@@ -1,10 +1,9 @@
 // Walks the facts of the scopes that may define a name, in the order in which Python resolves it.
 #pragma once
 
+#include "pysource/facts/blockfacts/block_facts.hpp"
 #include "pysource/inference/deducecursors/cursor.hpp"
 #include "pysource/records/namefacts/scope.hpp"
-
-class CBlockFacts;
 
 struct ScopeWalk {
   bool include_builtins = false;   // not with attrib_resolution
@@ -17,7 +16,7 @@ struct ScopeWalk {
 // Names: the leaf, the scopes around it, the module, the builtins. Attributes: the object, its bases, its type.
 //
 //     CBlockFactsIter scopes(leaf, engine, ctx, {.include_builtins = true});
-//     for (const py::Ref<CBlockFacts>& facts : scopes)
+//     for (const Facts& facts : scopes)
 //       if (facts && scopes.fCurrIncludeNames) ...
 class CBlockFactsIter final : public Cursor {
  public:
@@ -28,7 +27,7 @@ class CBlockFactsIter final : public Cursor {
   bool fLeafIsDefLine = false;
   Location fFallbackLeafLoc;
 
-  py::Ref<CBlockFacts> fCurrBlockFacts;  // empty for a scope without facts, which is not the end
+  Facts fCurrBlockFacts;  // empty for a scope without facts, which is not the end
   bool fCurrIncludeNames = false;        // a class around a def shows it only its type parameters
   bool fCurrIncludeTypeParams = false;
 
@@ -38,7 +37,7 @@ class CBlockFactsIter final : public Cursor {
   }
   void _Init(CScope* scope, CDeduceCore* engine, CInferContext* ctx, ScopeWalk walk);
 
-  const py::Ref<CBlockFacts>* GetNext();  // fCurrBlockFacts; null at the end
+  const Facts* GetNext();  // fCurrBlockFacts; null at the end
   Position<CBlockFactsIter> begin() { return {*this}; }
 
   int VisitReferences(visitproc visit, void* arg) override;
@@ -46,8 +45,6 @@ class CBlockFactsIter final : public Cursor {
   static void Register(py::Module& m);
 
  private:
-  using Facts = py::Ref<CBlockFacts>;
-
   template <class T>
   struct Queue {
     absl::InlinedVector<T, 4> items;
@@ -98,6 +95,7 @@ class CBlockFactsIter final : public Cursor {
   void _AddNonInstanceScopeBasesToExtraList(bool is_def);
   void _InitForClassAttribResolution(const Facts& maybe_leaf_info);
 
+  static CScope& ScopeOf(const CBlockFacts& facts) { return facts.key.For("for_scope").for_scope.For("loc"); }
   CScope& Leaf() const { return fLeafScope.For("loc"); }
 
   bool _fIncludeBuiltins = false;

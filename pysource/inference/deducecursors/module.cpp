@@ -1,4 +1,4 @@
-#include "pysource/facts/blockfacts/blockfacts.hpp"
+#include "pysource/facts/blockfacts/block_facts.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducecursors/deducecursors.hpp"
 #include "pysource/inference/deducecursors/pools.hpp"

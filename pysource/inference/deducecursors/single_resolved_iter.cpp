@@ -1,6 +1,6 @@
 #include "pysource/inference/deducecursors/single_resolved_iter.hpp"
 
-#include "pysource/facts/blockfacts/blockfacts.hpp"
+#include "pysource/facts/blockfacts/block_facts.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducecursors/deducecursors.hpp"
 #include "pysource/inference/deducecursors/pools.hpp"
@@ -99,15 +99,16 @@ CSingleResolvedIter::ResultStart CSingleResolvedIter::_PopNextLookupResultAndGet
   LookupResult result = std::move(_fRemainingLookupResults.back());
   _fRemainingLookupResults.pop_back();
 
-  if (CTypingGenericSupport& typing = Engine().Typing(); typing.IsSpecialForm(result.name)) {
-    std::string_view name = result.name->name;
-    Answer form = typing.GetSingleForSpecialFormName(name.substr(name.starts_with('.')), false, Context());
+  CScope& own_scope = result.name->scope.For("ReplaceLoc");
+  std::string_view name = result.name->name;
+  name.remove_prefix(name.starts_with('.'));
+  if (own_scope.IsTopLevelModule() && Engine().Typing().IsSpecialForm(own_scope.loc, name)) {
+    Answer form = Engine().Typing().GetSingleForSpecialFormName(name, /*instance=*/false, Context());
     if (form && _fPrefixFilter && !_fPrefixFilter->KindMatches(form->kind())) return {};
     return {.special_form = form};
   }
 
   // The records are meant in the file whose facts hold them, but are specialized as the name's own scope is.
-  CScope& own_scope = result.name->scope.For("ReplaceLoc");
   const Location& holder = result.key.For("for_scope").for_scope.For("loc").loc;
   OpenReader(std::move(result.records), own_scope.ReplaceLoc(holder).native());
   if (!NextEntry()) return {};

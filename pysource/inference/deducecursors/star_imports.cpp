@@ -1,5 +1,5 @@
 // Names that a scope has without defining them: those of its star imports, and the modules of its package.
-#include "pysource/facts/blockfacts/blockfacts.hpp"
+#include "pysource/facts/blockfacts/block_facts.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducecursors/deducecursors.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
@@ -26,7 +26,7 @@ Names Intersection(const Names& a, const Names& b) {
 
 void CBlockFactsIter::_AddExtraToPendingList(CBlockFacts& info) {
   if (!_fSkipImportStar && StarImportsOf(info)) _AddImportStarInfoToExtraList(info);
-  if (info.ForScope().IsTopLevelModule()) _AddImplicitPackageInfoToExtraList(info.ForScope().loc);
+  if (ScopeOf(info).IsTopLevelModule()) _AddImplicitPackageInfoToExtraList(ScopeOf(info).loc);
 }
 
 // Each module is followed by its own star imports and its package, depth first.
@@ -35,7 +35,7 @@ void CBlockFactsIter::_AddImportStarInfoToExtraList(CBlockFacts& info, int depth
   InfoBytes star_imports = StarImportsOf(info);
   py::Assert(bool(star_imports));
   _fPendingNextInfoList.begun |= bool(star_imports);
-  py::Ref<CScope> importer = info.ForScope().ModuleScope();
+  py::Ref<CScope> importer = ScopeOf(info).ModuleScope();
 
   for (const InfoEntry& entry : CInfoBytesIter(star_imports, *importer, Engine(), Context(), &kFromImportOnly)) {
     TextPiece module = PackedOps().UnpackFromImport(entry.record).first;
@@ -57,7 +57,7 @@ void CBlockFactsIter::_AddImportStarInfoToExtraList(CBlockFacts& info, int depth
 }
 
 void CBlockFactsIter::NoteMissingImportStar() {
-  Context().MarkAsIncomplete(Incomplete::kMissingImportStar);
+  Context().MarkAsIncomplete(CInferContext::kMissingImportStar);
   _fPendingNextInfoList.Push({});
 }
 
@@ -75,11 +75,11 @@ bool CBlockFactsIter::Enter(Seen module) {
   return true;
 }
 
-CBlockFactsIter::Facts CBlockFactsIter::_GetBlockFactsForImportStar(const Location& imp_loc, CBlockFacts& info) {
+Facts CBlockFactsIter::_GetBlockFactsForImportStar(const Location& imp_loc, CBlockFacts& info) {
   Facts module = Engine().GetBlockFacts(*GlobalScope(imp_loc), Context());
   if (!module) return {};
   Names exported = Engine()._GetAllValueForLoc(imp_loc, module.native(), Context());
-  return module->StarImportView(Intersection(info.import_all_set, exported));
+  return module->ImportStarCopy(Intersection(info.import_all_set, exported));
 }
 
 void CBlockFactsIter::_AddImplicitPackageInfoToExtraList(const Location& init_loc) {

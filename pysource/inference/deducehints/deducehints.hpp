@@ -12,12 +12,12 @@
 class CBlockFacts;
 class CContextAwareCache;
 class CDeduceCore;
+class CDeducedTraits;
 class CInferContext;
 class CInfoCache;
 class CPlaceStash;
 
 using TypeVarNames = OrderedSet<String>;  // as hints write them, in the order of first use
-using HintPieces = absl::InlinedVector<std::string_view, 4>;
 
 // What the declaration of a type variable says. The texts are read in the scope of `single`.
 class CTypeVarInfo : public py::Instance {
@@ -125,13 +125,14 @@ class CTypingGenericSupport : public CDestroyable {
   // ---- The text of hints. Pieces are views into it; positions count bytes.
 
   // The members of "A | B"; none for text without such a bar. The bars of "List|0|" are no union.
-  static HintPieces SplitPossibleVbarUnion(std::string_view text, bool strip = true);
+  static TextPieces SplitPossibleVbarUnion(std::string_view text, bool strip = true);
   static size_t _FindNextUnionVbar(std::string_view text, size_t start = 0);  // or npos
   struct SplitHint {
     std::string_view name;
-    std::optional<HintPieces> terms;  // of the first subscript
+    std::optional<TextPieces> terms;  // of the first subscript
   };
   static SplitHint SplitHintNameFromPossibleSubscripts(std::string_view hint);
+  static Term WithoutQuotes(const Term& hint);  // Node of "Node"; the very term when it is no single string literal
 
   // These rewrite text so that it means in to_scope what it meant where it was written. Without from_scope that is the
   // scope of the context's whole expression.
@@ -164,4 +165,17 @@ class CTypingGenericSupport : public CDestroyable {
 
   template <class T>
   struct FromPython;
+
+  CDeduceCore& Engine() const { return _fEngine.For("ResolveToResult"); }
+
+ private:
+  CPlaceStash& Places() const { return _fLocCache.For("IsTypingLoc"); }
+  Answers ResolveAsType(const Term& term, CInferContext& ctx);
+  Answer TypeOf(const Answer& value, CInferContext& ctx, bool typing_type_semantics);
+  Answers SubscriptDetails(CDeducedTraits& details, std::string_view part, CScope& scope, CInferContext& ctx);
+  Answer SpecializeGeneric(CDeducedTraits& generic, std::string_view part, CScope& scope, CInferContext& ctx);
+  std::optional<Answers> SubscriptDecoratedDefs(const Answers& defs, std::string_view part, CScope& scope,
+                                                CInferContext& ctx);
+  String PrefixLiteralMember(const Term& scoped_expr, CScope& to_scope, CInferContext& ctx);
+  String PrefixBuiltin(const Term& scoped_expr, CScope& to_scope, CInferContext& ctx);
 };

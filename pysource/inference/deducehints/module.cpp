@@ -1,6 +1,305 @@
+#include "pysource/facts/blockfacts/info_cache.hpp"
+#include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
+#include "pysource/inference/deducehints/lenient.hpp"
 #include "pysource/inference/group.hpp"
+#include "pysource/records/placestash/placestash.hpp"
 
-static void Start(py::Module& m) { ImportInferenceGroup(m); }
+using Support = CTypingGenericSupport;
+
+template <class T>
+struct CTypingGenericSupport::FromPython : CDestroyable::FromPython<T> {
+  using Text = std::string_view;
+  using MaybeAnswers = std::optional<Answers>;
+  using Bindings = py::DictOf<String, Term>;
+  using Ctx = CInferContext;
+
+// As PY_OVERRIDES, where Python gets pointers in place of references.
+#define OVERRIDES(Result, name, parameters, arguments, for_python)                               \
+  Result name parameters override {                                                              \
+    if (py::Object method = py::FindOverride(this->self(), py::Name<#name>(), py::type<T>)) \
+      return py::Override<Result>{method} for_python;                                            \
+    return T::name arguments;                                                                    \
+  }
+  PY_OVERRIDES(bool, IsSpecialFormHintSingle, (const Answer& single), (single))
+  PY_OVERRIDES(bool, IsTypingGenericName, (const Answer& single), (single))
+  PY_OVERRIDES(bool, IsSpecializedTupleInstanceSingle, (const Answer& single), (single))
+  PY_OVERRIDES(bool, _IsSingleTypeVar, (const Answer& single), (single))
+  PY_OVERRIDES(bool, DoesSingleAllowAnything, (const Answer& single), (single))
+  PY_OVERRIDES(std::optional<std::vector<String>>, _GetTypeVarCanstructorGeneratedHintArgs, (const Answer& single),
+               (single))
+  PY_OVERRIDES(String, _GetNameFromTypeVarConstructorHint, (const Answer& single), (single))
+  OVERRIDES(bool, IsTypingPyiDummyVariable, (const Term& name, const InfoBytes& records, Ctx& ctx),
+            (name, records, ctx), (name, records, &ctx))
+  OVERRIDES(MaybeAnswers, ExpandSpecialForm, (const Answer& single, Ctx& ctx), (single, ctx), (single, &ctx))
+  OVERRIDES(MaybeAnswers, ResolveTypingGetItem, (const Answers& base, Text part, CScope* scope, Ctx& ctx),
+            (base, part, scope, ctx), (Frozen{base}, part, scope, &ctx))
+  OVERRIDES(Answers, _ResolveGetItemForSpecialForm, (Text name, Text trailer, CScope& scope, Ctx& ctx),
+            (name, trailer, scope, ctx), (name, trailer, &scope, &ctx))
+  OVERRIDES(MaybeAnswers, GetResolvedForTypingPrimitiveCall,
+            (const Answer& callee, Text trailer, CScope& scope, Ctx& ctx), (callee, trailer, scope, ctx),
+            (callee, trailer, &scope, &ctx))
+  OVERRIDES(MaybeAnswers, _TypedAliasClassFromPyi, (Text target, Ctx& ctx), (target, ctx), (target, &ctx))
+  using T::IsTypeVar;
+  OVERRIDES(bool, IsTypeVar, (const Term& term, Ctx& ctx), (term, ctx), (term, &ctx))
+  OVERRIDES(Answers, ResolveUnboundTypeVar, (const Term& term, const Answer& single, Ctx& ctx), (term, single, ctx),
+            (term, single, &ctx))
+  OVERRIDES(Term, SubstituteBoundTypeVars, (const Term& hint, const Bindings& bindings, Ctx& ctx),
+            (hint, bindings, ctx), (hint, bindings, &ctx))
+  OVERRIDES(String, _PrefixSingleExpr, (const Term& expr, CScope& to, Ctx& ctx, bool literal), (expr, to, ctx, literal),
+            (expr, &to, &ctx, literal))
+  OVERRIDES(std::string, _PrefixSubscripts, (Text trailer, CScope& to, Ctx& ctx, CScope* from, bool literal),
+            (trailer, to, ctx, from, literal), (trailer, &to, &ctx, from, literal))
+  OVERRIDES(std::vector<Answer>, _FindAllClsOrDefSingles, (CScope & scope, char kind, Ctx& ctx, bool abort),
+            (scope, kind, ctx, abort), (&scope, kind, &ctx, abort))
+  OVERRIDES(Answers, GetTypeOfResolved, (const Answers& values, Ctx& ctx, bool typing), (values, ctx, typing),
+            (Frozen{values}, &ctx, typing))
+  OVERRIDES(bool, IsSingleResolvedAny, (const Answer& single, bool can_resolve, Ctx& ctx), (single, can_resolve, ctx),
+            (single, can_resolve, &ctx))
+  OVERRIDES(bool, IsAny, (const Term& term, Ctx& ctx), (term, ctx), (term, &ctx))
+  OVERRIDES(bool, IsAnything, (const Term& term, Ctx& ctx), (term, ctx), (term, &ctx))
+#undef OVERRIDES
+};
+
+namespace {
+
+using AnswerFrozenset = py::Exact<&PyFrozenSet_Type>;
+
+Answers EachAnswer(PyObject* iterable) {  // None is not taken for an empty set
+  if (iterable == Py_None) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
+  return py::As<Answers>(iterable);
+}
+
+py::Object FrozenOrNone(const std::optional<Answers>& answers) {
+  return answers ? py::ToPython(Frozen{*answers}) : nullptr;
+}
+
+// ---- special forms
+
+String IsSpecialFormReturnsName(Support& support, PyObject* arg0, PyObject* arg1) {
+  bool is_alone = arg1 == Py_None;
+  if (auto* term = py::NativeOrNull<CFullyScopedName>(arg0))
+    return is_alone && support.IsSpecialForm(Term(term)) ? term->name : String();
+  if (auto* scope = py::NativeOrNull<CScope>(arg0)) return is_alone && support.IsSpecialForm(*scope) ? scope->name : String();
+  if (auto* single = py::NativeOrNull<CSingleResolvedInfo>(arg0)) {
+    py::Assert(is_alone);
+    return is_alone ? support.IsSpecialFormReturnsName(Answer(single)) : String();
+  }
+  if (PyAnySet_Check(arg0)) {
+    Answers singles;
+    for (const py::Object& item : py::Each(arg0))
+      if (!item.IsNone()) singles.Add(py::As<Answer>(item));
+    singles.Sort();
+    return support.IsSpecialFormReturnsName(singles);
+  }
+  String name = py::As<String>(arg1);
+  return name && support.IsSpecialForm(py::As<Location>(arg0), name.view()) ? name : String();
+}
+
+Answer GetSingleForSpecialFormName(Support& support, std::string_view name, bool instance, CInferContext& ctx,
+                                   py::ListOf<Term> pos_sub_list, py::ListOf<std::pair<String, Term>> kw_sub_list) {
+  std::vector<Term> positional;
+  std::vector<std::pair<String, Term>> keywords;
+  for (const Term& term : pos_sub_list) positional.push_back(Given<const Term&>::Real(support, term));
+  for (auto [keyword, term] : kw_sub_list) keywords.emplace_back(keyword, Given<const Term&>::Real(support, term));
+  return support.GetSingleForSpecialFormName(name, instance, ctx, positional, keywords);
+}
+
+std::vector<Frozen<Answers>> ResolveEachSubscript(Support& support, String subscripts, CScope& scope, bool hint,
+                                                  CInferContext& ctx, Py_ssize_t) {
+  py::Assert(bool(subscripts));
+  std::vector<Frozen<Answers>> each;
+  if (subscripts)
+    for (Answers& answers : support._ResolveEachSubscript(subscripts, scope, hint, ctx)) each.push_back({answers});
+  return each;
+}
+
+std::optional<Answers> ResolveTypingGetItem(Support& support, PyObject* base, std::string_view part, CScope* scope,
+                                            CInferContext& ctx) {
+  auto* result = py::NativeOrNull<CResolveResult>(base);
+  return support.Support::ResolveTypingGetItem(result ? result->resolved : EachAnswer(base), part, scope, ctx);
+}
+
+bool AreAllSubscriptsUnboundTypeVars(Support& support, std::string_view trailer, TypeVarNames non_typevars,
+                                     TypeVarNames bound_typevars, CInferContext& ctx, CScope* scope) {
+  return support._AreAllSubscriptsUnboundTypeVars(trailer, &non_typevars, &bound_typevars, ctx, scope);
+}
+
+// ---- type variables
+
+bool IsTypeVar(Support& support, PyObject* arg, CInferContext* ctx, PyObject* resolved) {
+  if (auto* single = py::NativeOrNull<CSingleResolvedInfo>(arg)) return support._IsSingleTypeVar(Answer(single));
+  if (PyAnySet_Check(arg)) resolved = arg;
+  if (resolved != Py_None || !py::NativeOrNull<CFullyScopedName>(arg)) return support.IsTypeVar(EachAnswer(resolved));
+  if (!ctx) py::NoneHasNo("SubContext");
+  return support.Support::IsTypeVar(Given<const Term&>::Real(support, py::As<Term>(arg)), *ctx);
+}
+
+void AddTypeVarNames(Support& support, std::string_view hint, CScope& scope, py::ListOf<String> ordered_names,
+                     TypeVarNames& seen_names, CInferContext& ctx) {
+  TypeVarNames found;
+  support._AddTypeVarNamesFromTypeExpr(hint, scope, found, seen_names, ctx);
+  if (!found.empty() && !ordered_names) py::NoneHasNo("append");
+  for (const String& name : found) ordered_names.Append(name);
+}
+
+Term SubstituteBoundTypeVars(Support& support, const Term& hint, py::DictOf<String, Term> bindings,
+                             CInferContext& ctx) {
+  py::Length(bindings.OrNone());
+  return support.Support::SubstituteBoundTypeVars(hint, bindings, ctx);
+}
+
+void RegisterTypeVarInfo(py::Module& m) {
+  using Info = CTypeVarInfo;
+  py::Class<Info>(m, "CTypeVarInfo")
+      .Open()
+      .Init<[](Info& info, Term term, Answer single, String upper_bound, py::ListOf<String> constraints, String variance,
+               String default_value) {
+        info.term = term;
+        info.single = single;
+        info.upper_bound = upper_bound;
+        info.constraint_list = py::As<std::optional<std::vector<String>>>(constraints);
+        info.variance = variance;
+        info.default_value = default_value;
+      }>({{"term"}, {"single"}, {"upper_bound"}, {"constraint_list"}, {"variance"}, {"default"}})
+      .Repr<&Info::Repr>()
+      .ReadOnly<&Info::term>("term")
+      .ReadOnly<&Info::single>("single")
+      .ReadOnly<&Info::upper_bound>("upper_bound")
+      .ReadOnly<&Info::constraint_list>("constraint_list")
+      .ReadOnly<&Info::variance>("variance")
+      .ReadOnly<&Info::default_value>("default")
+      .Done();
+}
+
+// ---- the text of hints. Python's positions count characters.
+
+std::optional<TextPieces> Members(const TextPieces& members) {
+  return members.empty() ? std::nullopt : std::optional(members);
+}
+
+py::Object SplitPossibleVbarUnion(Support&, py::Str text, Py_ssize_t start, Py_ssize_t end, bool strip) {
+  py::Length(text);
+  return py::ToPython(Members(Support::SplitPossibleVbarUnion(String(AsStr(text, start, end)), strip)));
+}
+
+Py_ssize_t FindNextUnionVbar(Support&, py::Str text, Py_ssize_t start, Py_ssize_t end) {
+  if (start >= end) return -1;
+  py::Length(text);
+  String up_to_end(AsStr(text, 0, end));
+  size_t bar = Support::_FindNextUnionVbar(up_to_end, Utf8Len(up_to_end.get(), 0, start));
+  return bar == std::string_view::npos ? -1 : CharOffsetForUtf8Offset(up_to_end.get(), bar);
+}
+
+std::pair<std::string_view, std::optional<TextPieces>> SplitHintName(Support&, std::string_view hint) {
+  if (py::gAssertions) py::Assert(Support::SplitPossibleVbarUnion(hint).empty());
+  auto [name, terms] = Support::SplitHintNameFromPossibleSubscripts(hint);
+  return {name, terms};
+}
+
+void RegisterSupport(py::Module& m) {
+  using Text = std::string_view;
+  py::Class<Support>(m, "CTypingGenericSupport")
+      .Extends<CDestroyable>()
+      .Open()
+      .Init<Lenient<&Support::Init>>({{"engine"}, {"ana_mgr"}})
+      .Method<&Support::_destroy_impl>("_destroy_impl")
+      .ReadOnly<&Support::_fLocCache>("_fLocCache")
+      .ReadOnly<&Support::_fEngine>("_fEngine")
+      .ReadOnly<&Support::_fAnalysisFactory>("_fAnalysisFactory")
+      .ReadOnly<&Support::_fInfoCache>("_fInfoCache")
+      .ReadOnly<&Support::_fBuiltinNames>("_fBuiltinNames")
+      .ReadOnly<&Support::_fSpecialFormNames>("_fSpecialFormNames")
+      .ReadOnly<&Support::_fClassDetailsCache>("_fClassDetailsCache")
+
+      .Method<IsSpecialFormReturnsName>("IsSpecialFormReturnsName", {{"arg0"}, {"arg1", nullptr}})
+      .Method<[](Support& s, PyObject* arg0, PyObject* arg1) { return bool(IsSpecialFormReturnsName(s, arg0, arg1)); }>(
+          "IsSpecialForm", {{"arg0"}, {"arg1", nullptr}})
+      .Method<Lenient<[](Support& s, const Answer& single, bool, PyObject*) { return s.GetSpecialFormName(single); }>>(
+          "GetSpecialFormName", {{"single_r"}, {"can_resolve"}, {"ctx"}})
+      .Method<Lenient<&Support::GetSpecialFormCanonicalName>>("GetSpecialFormCanonicalName", {{"term"}, {"ctx"}})
+      .Method<Lenient<&Support::IsSpecialFormHintSingle>>("IsSpecialFormHintSingle", {{"single"}})
+      .Method<Lenient<&Support::IsTypingGenericName>>("IsTypingGenericName", {{"cls_single"}})
+      .Method<Lenient<&Support::IsTypingPyiDummyVariable>>("IsTypingPyiDummyVariable",
+                                                           {{"resolved_name"}, {"compound_ibytes"}, {"ctx"}})
+      .Method<Lenient<GetSingleForSpecialFormName>>(
+          "GetSingleForSpecialFormName",
+          {{"name"}, {"instance"}, {"ctx"}, {"pos_sub_list", nullptr}, {"kw_sub_list", nullptr}})
+      .Method<Lenient<&Support::SpecialFormScope>>("SpecialFormScope", {{"sp_form_name"}, {"subscript_terms"}, {"ctx"}})
+      .Method<Lenient<&Support::ExpandSpecialForm>>("ExpandSpecialForm", {{"single"}, {"ctx"}})
+      .Method<Lenient<ResolveEachSubscript>>(
+          "_ResolveEachSubscript", {{"subscripts"}, {"scope"}, {"hint"}, {"ctx"}, {"max_count", PY_SSIZE_T_MAX}})
+
+      .Method<Lenient<ResolveTypingGetItem>>("ResolveTypingGetItem",
+                                             {{"base_resolved"}, {"part"}, {"subscript_scope"}, {"ctx"}})
+      .Method<Lenient<[](Support& s, Text name, String trailer, CScope& scope, CInferContext& ctx) {
+        return s.Support::_ResolveGetItemForSpecialForm(name, trailer, scope, ctx);
+      }>>("_ResolveGetItemForSpecialForm", {{"special_form_name"}, {"getitem_trailer"}, {"scope"}, {"ctx"}})
+      .Method<Lenient<AreAllSubscriptsUnboundTypeVars>>(
+          "_AreAllSubscriptsUnboundTypeVars",
+          {{"get_item_trailer"}, {"non_typevars"}, {"bound_typevars"}, {"ctx"}, {"scope", nullptr}})
+      .Method<Lenient<&Support::IsSpecializedTupleInstanceSingle>>("IsSpecializedTupleInstanceSingle", {{"single"}})
+      .Method<Lenient<[](Support& s, const Answer& callee, Text trailer, CScope& scope, CInferContext& ctx) {
+        return FrozenOrNone(s.Support::GetResolvedForTypingPrimitiveCall(callee, trailer, scope, ctx));
+      }>>("GetResolvedForTypingPrimitiveCall", {{"call_info"}, {"trailer"}, {"scope"}, {"ctx"}})
+      .Method<Lenient<[](Support& s, Text target, CInferContext& ctx) {
+        return FrozenOrNone(s.Support::_TypedAliasClassFromPyi(target, ctx));
+      }>>("_TypedAliasClassFromPyi", {{"target_expr"}, {"ctx"}})
+
+      .Method<Lenient<&Support::_IsSingleTypeVar>>("_IsSingleTypeVar", {{"single"}})
+      .Method<IsTypeVar>("IsTypeVar", {{"arg"}, {"ctx"}, {"resolved", nullptr}})
+      .Method<[](Support& s, Term term, AnswerFrozenset resolved, CInferContext*) {
+        return s.GetTypeVarInfo(term, EachAnswer(resolved));
+      }>("GetTypeVarInfo", {{"type_var_term"}, {"resolved"}, {"ctx"}})
+      .Method<Lenient<[](Support& s, Term term, const Answer& single, CInferContext& ctx) {
+        return s.Support::ResolveUnboundTypeVar(term, single, ctx);
+      }>>("ResolveUnboundTypeVar", {{"type_var_term"}, {"single"}, {"ctx"}})
+      .Method<Lenient<&Support::_GetTypeVarCanstructorGeneratedHintArgs>>("_GetTypeVarCanstructorGeneratedHintArgs",
+                                                                          {{"single_r"}})
+      .Method<Lenient<&Support::_GetNameFromTypeVarConstructorHint>>("_GetNameFromTypeVarConstructorHint",
+                                                                     {{"single_r"}})
+      .Method<Lenient<AddTypeVarNames>>("_AddTypeVarNamesFromTypeExpr",
+                                        {{"hint"}, {"parent_scope"}, {"ordered_names"}, {"seen_names"}, {"ctx"}})
+      .Method<Lenient<SubstituteBoundTypeVars>>("SubstituteBoundTypeVars",
+                                                {{"scoped_hint_expr"}, {"typevar_binding_dict"}, {"ctx"}})
+
+      .Method<SplitPossibleVbarUnion>("SplitPossibleVbarUnion",
+                                      {{"text"}, {"start", 0}, {"end", PY_SSIZE_T_MAX}, {"strip", true}})
+      .Method<FindNextUnionVbar>("_FindNextUnionVbar", {{"text"}, {"start"}, {"end"}})
+      .Method<SplitHintName>("SplitHintNameFromPossibleSubscripts", {{"hint"}})
+      .Method<Lenient<&Support::_PrefixSingleExpr>>("_PrefixSingleExpr",
+                                                    {{"scoped_expr"}, {"to_scope"}, {"ctx"}, {"in_literal", false}})
+      .Method<Lenient<&Support::_PrefixSubscripts>>(
+          "_PrefixSubscripts", {{"trailer"}, {"to_scope"}, {"ctx"}, {"from_scope", nullptr}, {"in_literal", false}})
+      .Method<Lenient<&Support::_PrefixSubExprList>>("_PrefixSubExprList",
+                                                     {{"sub_term_list"}, {"to_scope"}, {"ctx"}, {"in_literal", false}})
+      .Method<Lenient<&Support::AppendSubTermsToExpr>>("AppendSubTermsToExpr",
+                                                       {{"scoped_expr"}, {"sub_term_list"}, {"ctx"}})
+
+      .Method<Lenient<&Support::_FindAllClsOrDefSingles>>("_FindAllClsOrDefSingles",
+                                                          {{"scope"}, {"kind"}, {"ctx"}, {"abort_on_class", false}})
+      .Method<&Support::RemoveRedundantSingles>("RemoveRedundantSingles", {{"resolved"}})
+
+      .Method<Lenient<[](Support& s, PyObject* values, CInferContext& ctx, bool typing_type_semantics) {
+        return Frozen{s.Support::GetTypeOfResolved(EachAnswer(values), ctx, typing_type_semantics)};
+      }>>("GetTypeOfResolved", {{"val_resolved"}, {"ctx"}, {"typing_type_semantics", true}})
+      .Method<Lenient<[](Support& s, const Answer& single, PyObject*) { return s._GetLiteralHintForSingle(single); }>>(
+          "_GetLiteralHintForSingle", {{"single"}, {"ctx"}})
+      .Method<Lenient<&Support::GetMatchingLiterals>>("GetMatchingLiterals", {{"hint_term"}, {"ctx"}})
+      .Method<Lenient<&Support::IsSingleResolvedAny>>("IsSingleResolvedAny", {{"single_r"}, {"can_resolve"}, {"ctx"}})
+      .Method<Lenient<&Support::IsAny>>("IsAny", {{"term"}, {"ctx"}})
+      .Method<Lenient<&Support::IsAnything>>("IsAnything", {{"term"}, {"ctx"}})
+      .Method<Lenient<&Support::DoesSingleAllowAnything>>("DoesSingleAllowAnything", {{"single"}})
+      .Done();
+}
+
+}  // namespace
+
+static void Start(py::Module& m) {
+  m.Import("vexabase.", {"destroyable"});
+  RegisterTypeVarInfo(m);
+  RegisterSupport(m);
+  ImportInferenceGroup(m);
+}
 
 PY_MODULE(pysource, deducehints, Start)

@@ -1,0 +1,33 @@
+// Small things that typing support and call matching share.
+#pragma once
+
+#include "pysource/records/namefacts/resolved_info.hpp"
+
+class CInferContext;
+
+inline std::string_view InsideBrackets(std::string_view text) {  // or quotes
+  return text.size() < 2 ? text.substr(0, 0) : text.substr(1, text.size() - 2);
+}
+
+inline bool IsPlainlyQuoted(std::string_view text) {  // 'a', but not 'a' 'b' or '''a'''
+  return text.size() >= 2 && (text[0] == '\'' || text[0] == '"') && text.find(text[0], 1) == text.size() - 1;
+}
+
+// One level of a walk into the subscripts of a hint, which a file can nest as deep as it likes.
+class HintNesting {
+ public:
+  HintNesting() { ++depth_; }
+  HintNesting(const HintNesting&) = delete;
+  ~HintNesting() { --depth_; }
+  bool IsTooDeep() const { return depth_ > kMaxDepth; }
+
+ private:
+  static constexpr int kMaxDepth = 200;
+  static inline int depth_ = 0;
+};
+
+// Where the arguments and subscripts that the engine is working on were written.
+py::Ref<CScope> WholeExprScope(const CInferContext& ctx);
+
+const CKindFilter& ClassOrDefInfoOnly();
+Answer AsBoundMethod(const Answer& unbound);  // the same record, of the other kind
