@@ -27,8 +27,8 @@ class CBlockFactsIter final : public Cursor {
   bool fLeafIsDefLine = false;
   Location fFallbackLeafLoc;
 
-  Facts fCurrBlockFacts;  // empty for a scope without facts, which is not the end
-  bool fCurrIncludeNames = false;        // a class around a def shows it only its type parameters
+  Facts fCurrBlockFacts;           // empty for a scope without facts, which is not the end
+  bool fCurrIncludeNames = false;  // a class around a def shows it only its type parameters
   bool fCurrIncludeTypeParams = false;
 
   CBlockFactsIter() = default;

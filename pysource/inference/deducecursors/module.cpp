@@ -111,8 +111,9 @@ void RegisterSingleResolvedIter(py::Module& m) {
       .Method<InitWithRecords>(
           "_Init",
           {{"compound_ibytes"}, {"default_scope"}, {"engine"}, {"ctx"}, {"prefix_filter"}, {"transform_singles", true}})
-      .Method<InitWithResults>("_InitWithNameLookupResults",
-                               {{"lookup_results"}, {"engine"}, {"ctx"}, {"prefix_filter"}, {"transform_singles", true}})
+      .Method<InitWithResults>(
+          "_InitWithNameLookupResults",
+          {{"lookup_results"}, {"engine"}, {"ctx"}, {"prefix_filter"}, {"transform_singles", true}})
       .Method<&Iter::_InitSpecializedClsInfo>("_InitSpecializedClsInfo", {{"default_scope"}, {"engine"}, {"ctx"}})
       .Method<&Iter::_InitClassMismatchTransform>("_InitClassMismatchTransform")
       .Method<PopNextLookupResult>("_PopNextLookupResultAndGetNext")

@@ -146,8 +146,7 @@ void CSingleResolvedIter::_InitSpecializedClsInfo(CScope* default_scope, CDeduce
 void CSingleResolvedIter::_InitClassMismatchTransform() {
   if (!_fTransformSingles) return;
   if (_fPrefixFilter && !_fPrefixFilter->KindMatches(kFunctionKind) && !_fPrefixFilter->KindMatches(kClassKind)) return;
-  if (_fInfoBytesIter)
-    FindClassMismatch(_fInfoBytesIter->_fCompoundInfoBytes, _fInfoBytesIter->_fDefaultScope);
+  if (_fInfoBytesIter) FindClassMismatch(_fInfoBytesIter->_fCompoundInfoBytes, _fInfoBytesIter->_fDefaultScope);
   else if (!_fRemainingLookupResults.empty())
     FindClassMismatch(_fRemainingLookupResults.back().records, _fRemainingLookupResults.back().name->scope);
 }

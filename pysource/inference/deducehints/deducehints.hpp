@@ -133,6 +133,7 @@ class CTypingGenericSupport : public CDestroyable {
   };
   static SplitHint SplitHintNameFromPossibleSubscripts(std::string_view hint);
   static Term WithoutQuotes(const Term& hint);  // Node of "Node"; the very term when it is no single string literal
+  Answers ResolveAsType(const Term& term, CInferContext& ctx);  // what it is, without such quotes
 
   // These rewrite text so that it means in to_scope what it meant where it was written. Without from_scope that is the
   // scope of the context's whole expression.
@@ -170,7 +171,6 @@ class CTypingGenericSupport : public CDestroyable {
 
  private:
   CPlaceStash& Places() const { return _fLocCache.For("IsTypingLoc"); }
-  Answers ResolveAsType(const Term& term, CInferContext& ctx);
   Answer TypeOf(const Answer& value, CInferContext& ctx, bool typing_type_semantics);
   Answers SubscriptDetails(CDeducedTraits& details, std::string_view part, CScope& scope, CInferContext& ctx);
   Answer SpecializeGeneric(CDeducedTraits& generic, std::string_view part, CScope& scope, CInferContext& ctx);

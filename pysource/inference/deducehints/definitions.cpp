@@ -6,7 +6,8 @@
 #include "pysource/records/placestash/placestash.hpp"
 
 const CKindFilter& ClassOrDefInfoOnly() {
-  static const CKindFilter& filter = *new CKindFilter{kClassPrefix, kFunctionPrefix, kMethodPrefix, kUnboundMethodPrefix};
+  static const CKindFilter& filter =
+      *new CKindFilter{kClassPrefix, kFunctionPrefix, kMethodPrefix, kUnboundMethodPrefix};
   return filter;
 }
 

@@ -19,7 +19,8 @@ static size_t SkipIndexSuffix(std::string_view text, size_t bar) {
   if (bar == 0 || end == bar + 1 || !text.substr(end).starts_with('|')) return bar;
   size_t word = bar;
   while (word > 0 && (text[word - 1] & 0x80 || IsIdentifierChar(text[word - 1], /*initial=*/false))) --word;
-  bool follows_name = word < bar ? !IsAsciiDigit(text[word]) : text[bar - 1] == '>' && text.rfind('<', bar) != text.npos;
+  bool follows_name =
+      word < bar ? !IsAsciiDigit(text[word]) : text[bar - 1] == '>' && text.rfind('<', bar) != text.npos;
   return follows_name ? end + 1 : bar;
 }
 
@@ -57,7 +58,8 @@ CTypingGenericSupport::SplitHint CTypingGenericSupport::SplitHintNameFromPossibl
 Term CTypingGenericSupport::WithoutQuotes(const Term& hint) {
   Term inner = hint->name.starts_with("(:") ? hint->UnwrapAndPopPrefixes() : hint;
   std::string_view text = inner->name;
-  if (text.size() >= 6 && (text.starts_with("'''") || text.starts_with("\"\"\""))) text = text.substr(2, text.size() - 4);
+  if (text.size() >= 6 && (text.starts_with("'''") || text.starts_with("\"\"\"")))
+    text = text.substr(2, text.size() - 4);
   if (!IsPlainlyQuoted(text)) return hint;
   // What looks like the engine's own notation is just a string.
   std::string_view named = StripStr(InsideBrackets(text));

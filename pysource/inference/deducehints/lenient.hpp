@@ -75,3 +75,7 @@ struct LenientFace<F, S, std::tuple<Self&, A...>> {
 // F is a member function, or a function whose first parameter is the object.
 template <auto F>
 inline constexpr auto Lenient = &LenientFace<F>::Call;
+
+inline py::Object FrozenOrNone(const std::optional<Answers>& answers) {
+  return answers ? py::ToPython(Frozen{*answers}) : nullptr;
+}

@@ -15,11 +15,11 @@ struct CTypingGenericSupport::FromPython : CDestroyable::FromPython<T> {
   using Ctx = CInferContext;
 
 // As PY_OVERRIDES, where Python gets pointers in place of references.
-#define OVERRIDES(Result, name, parameters, arguments, for_python)                               \
-  Result name parameters override {                                                              \
+#define OVERRIDES(Result, name, parameters, arguments, for_python)                          \
+  Result name parameters override {                                                         \
     if (py::Object method = py::FindOverride(this->self(), py::Name<#name>(), py::type<T>)) \
-      return py::Override<Result>{method} for_python;                                            \
-    return T::name arguments;                                                                    \
+      return py::Override<Result>{method} for_python;                                       \
+    return T::name arguments;                                                               \
   }
   PY_OVERRIDES(bool, IsSpecialFormHintSingle, (const Answer& single), (single))
   PY_OVERRIDES(bool, IsTypingGenericName, (const Answer& single), (single))
@@ -70,17 +70,14 @@ Answers EachAnswer(PyObject* iterable) {  // None is not taken for an empty set
   return py::As<Answers>(iterable);
 }
 
-py::Object FrozenOrNone(const std::optional<Answers>& answers) {
-  return answers ? py::ToPython(Frozen{*answers}) : nullptr;
-}
-
 // ---- special forms
 
 String IsSpecialFormReturnsName(Support& support, PyObject* arg0, PyObject* arg1) {
   bool is_alone = arg1 == Py_None;
   if (auto* term = py::NativeOrNull<CFullyScopedName>(arg0))
     return is_alone && support.IsSpecialForm(Term(term)) ? term->name : String();
-  if (auto* scope = py::NativeOrNull<CScope>(arg0)) return is_alone && support.IsSpecialForm(*scope) ? scope->name : String();
+  if (auto* scope = py::NativeOrNull<CScope>(arg0))
+    return is_alone && support.IsSpecialForm(*scope) ? scope->name : String();
   if (auto* single = py::NativeOrNull<CSingleResolvedInfo>(arg0)) {
     py::Assert(is_alone);
     return is_alone ? support.IsSpecialFormReturnsName(Answer(single)) : String();
@@ -153,8 +150,8 @@ void RegisterTypeVarInfo(py::Module& m) {
   using Info = CTypeVarInfo;
   py::Class<Info>(m, "CTypeVarInfo")
       .Open()
-      .Init<[](Info& info, Term term, Answer single, String upper_bound, py::ListOf<String> constraints, String variance,
-               String default_value) {
+      .Init<[](Info& info, Term term, Answer single, String upper_bound, py::ListOf<String> constraints,
+               String variance, String default_value) {
         info.term = term;
         info.single = single;
         info.upper_bound = upper_bound;

@@ -1,19 +1,100 @@
 // Signatures, prepared for matching calls against them.
+//
+// A def of the library may have hundreds of hints, each naming a module to scan, and a call meets a few. So what a hint
+// means is worked out when it is first needed, by CCallableSupport, and then kept with it.
 #pragma once
 
+#include <memory>
+
+#include "pysource/inference/deducedtraits/details.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
 
-class CArgTextInfo;
+class CDetailsStore;
+class _CHintInfo;
+class _COverloadGroup;
 
-// One def.
+using HintInfo = py::Ref<_CHintInfo>;
+using GroupLink = std::shared_ptr<_COverloadGroup*>;  // null inside once the group is gone
+
+class _CHintInfo final : public py::Instance {
+ public:
+  static constexpr int kKept = 50;
+
+  Term term;
+  GroupLink group;  // the cached group that it belongs to, if any
+
+  bool is_resolved = false;  // whether the next five hold beyond the present call
+  std::optional<Answers> resolved;
+  bool is_slice = false;
+  bool is_only_slice = false;  // and not int | slice
+  py::Ref<CTypeVarInfo> type_var_info;
+  std::vector<HintInfo> type_var_limits;  // the constraints of that variable, or its bound
+
+  bool is_from_python = false;  // which gives `resolved`, but not what follows from it
+
+  bool has_typevar_names = false;
+  TypeVarNames typevar_names;
+
+  std::optional<DetailsSet> details_set;
+
+  _CHintInfo() = default;
+  explicit _CHintInfo(const Term& hint, GroupLink group = {});
+
+  void SetTypeVarInfo(py::Ref<CTypeVarInfo> info);
+  DetailsSet GetDetailsSet(CDetailsStore& details_store, CInferContext& ctx);  // of what it has resolved to
+  // Whether what sub_ctx found out may stay with the hint. If so, the group now rests on that too.
+  bool MayKeep(CInferContext& sub_ctx);
+};
+
+// One parameter.
+class _CSingleOverloadArgData final : public py::Instance {
+ public:
+  py::Ref<CArgTextInfo> arg_info;
+  HintInfo hint_info;
+
+  _CSingleOverloadArgData() = default;
+  _CSingleOverloadArgData(py::Ref<CArgTextInfo> arg_info, HintInfo hint_info)
+      : arg_info(std::move(arg_info)), hint_info(std::move(hint_info)) {}
+};
+using Parameter = py::Ref<_CSingleOverloadArgData>;
+
+// One def. Its * and ** parameters are only flags.
 class _COverload final : public py::Instance {
  public:
   Answer def_single;
   py::Ref<CDefInfo> def_unpacked;
+  std::vector<Parameter> pos_arg_list;
+  OrderedMap<String, Parameter> kw_arg_dict;
+  bool has_kw_arg = false;
+  bool has_varargs_arg = false;
+  Parameter bound_self_arg;  // is in none of the lists
+  HintInfo return_hint;
+
+  std::vector<Parameter> all_arg_list;  // by position, then those that take only a keyword
+  Py_ssize_t type_hint_count = 0;       // with the return hint, without that of self
+  Py_ssize_t min_arg_count = 0;
+  Py_ssize_t max_arg_count = 0;
+
+  void CountParameters();                                      // sets these four
+  absl::InlinedVector<_CHintInfo*, 8> ParameterHints() const;  // that of self first
 };
+using Overload = py::Ref<_COverload>;
+using Overloads = absl::InlinedVector<Overload, 4>;
 
 // The defs of one name in one scope, in the order of the source.
 class _COverloadGroup final : public py::Instance {
  public:
-  std::vector<py::Ref<_COverload>> overload_list;
+  Overloads overload_list;
+  bool has_list = true;  // Python can make one with None
+
+  PY_COLLECTED(py::Instance, cache_)
+
+  ~_COverloadGroup() override;
+  void StoreIn(CContextAwareCache& cache, py::Object key, CInferContext& sub_ctx);
+  bool AddDependencies(CInferContext& sub_ctx);  // false when it is in the cache no longer
+
+ private:
+  py::Ref<CContextAwareCache> cache_;
+  py::Object key_;
+  GroupLink link_;
 };

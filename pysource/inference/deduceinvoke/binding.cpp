@@ -1,0 +1,82 @@
+// What a call binds the type variables of a def to, and the def specialized with that.
+#include "pysource/inference/deducecore/deducecore.hpp"
+#include "pysource/inference/deducedtraits/deducedtraits.hpp"
+#include "pysource/inference/deduceframe/deduceframe.hpp"
+#include "pysource/inference/deducehints/hint_text.hpp"
+#include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
+
+// Empty when the value can't bind it. An earlier binding is never widened; of constraints the first that fits is taken,
+// and under a bound the value's own type.
+Term CCallableSupport::_FindCompatibleTypeVarBinding(ValueTypes& value, _CHintInfo& type_var, TypeVarBindings& bindings,
+                                                     CInferContext& ctx) {
+  HintNesting nesting;
+  if (nesting.IsTooDeep()) return {};
+  py::Ref<CTypeVarInfo> info = type_var.type_var_info;
+  std::vector<HintInfo> limits = type_var.type_var_limits;
+  CScope& scope = info->term.For("scope").scope.For("ExprIn");
+  auto is_usable = [&](_CHintInfo& limit) { return TypeVarsOf(limit, ctx).empty() && !ctx.OutOfTime(); };
+  auto admits = [&](_CHintInfo& limit) { return IsTypesOfCompatible(value, limit, bindings, ctx); };
+
+  if (const Term* known = bindings.Find(info->term->name); known && *known) {
+    Term earlier = *known;
+    HintInfo limit = py::New<_CHintInfo>(earlier);
+    return is_usable(*limit) && admits(*limit) ? earlier : nullptr;
+  }
+  if (info->constraint_list) {
+    for (const HintInfo& constraint : limits) {
+      if (!is_usable(*constraint)) break;
+      if (admits(*constraint)) return scope.ExprIn(Typing()._PrefixSingleExpr(constraint->term, scope, ctx));
+    }
+    return {};
+  }
+  if (!limits.empty() && !(is_usable(*limits[0]) && admits(*limits[0]))) return {};
+  return UnionOfClasses(value.types, scope, ctx);
+}
+
+Term CCallableSupport::UnionOfClasses(const Answers& types, CScope& scope, CInferContext& ctx) {
+  std::string text;
+  for (const Answer& type : types) {
+    if (!type->IsClass()) continue;
+    Term cls = type->GetClassAsScopedExpr();
+    if (!text.empty()) text += '|';
+    text += Typing()._PrefixSingleExpr(cls->ReplaceName(RemoveAllScopeIndicies(cls->name)), scope, ctx);
+  }
+  return text.empty() ? nullptr : scope.ExprIn(text);
+}
+
+// What is bound before any argument: by the subscripts of the def and its class, and by the receiver through the hint
+// of self.
+TypeVarBindings CCallableSupport::_GetBaseTypeVarSubstitutionDict(_COverload& overload, CInferContext& ctx) {
+  TypeVarBindings bindings;
+  Location loc = overload.def_single.For("loc").loc();
+  auto def = DetailsAs<CDetailsWithSelfVar>(Store().GetDetails(overload.def_single, ctx));
+  if (!def) return bindings;
+  for (auto [name, term] : def->GetTypeVarSubstitionDict(loc)) bindings[name] = term;
+
+  HintInfo self_hint = overload.bound_self_arg ? overload.bound_self_arg->hint_info : nullptr;
+  TypeVarNames names = self_hint ? TypeVarsOf(*self_hint, ctx) : TypeVarNames();
+  Term receiver = names.empty() ? nullptr : def->GetSelfTypeVarValue();
+  if (!receiver) return bindings;
+  if (names.size() == 1 && names[0] == self_hint->term.For("name").name) bindings[names[0]] = receiver;
+  else IsCompatible(Engine().Resolve(receiver->ReplaceTypeHint(true), ctx), *self_hint, bindings, ctx);
+  return bindings;
+}
+
+// An unbound variable in between leaves its place empty: "[,int]".
+Answer CCallableSupport::SpecializeOverload(_COverload& overload, const TypeVarBindings& typevar_bindings,
+                                            CInferContext& ctx) {
+  Answer single(&overload.def_single.For("loc"));
+  py::Ref<CCallableDetails> def = Store().GetCallableDetails(single, ctx);
+  if (!def) return single;
+
+  Terms subscripts;
+  for (const String& name : def->GetOrderedTypeVars(single->loc())) {
+    const Term* bound = typevar_bindings.Find(name);
+    if (bound && *bound) subscripts.push_back(*bound);
+    else subscripts.push_back(name == kSelfTypeVarName ? def->GetSelfTypeVarValue(/*nondefault_only=*/true) : nullptr);
+  }
+  while (!subscripts.empty() && !subscripts.back()) subscripts.pop_back();
+  if (subscripts.empty()) return single;
+  py::Ref<CScope> around = single->GetDefinedScope().For("Parent").Parent();
+  return SpecializeDefSingle(single, Typing()._PrefixSubExprList(subscripts, around.For("loc"), ctx));
+}

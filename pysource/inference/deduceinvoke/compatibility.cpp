@@ -1,0 +1,159 @@
+// Whether a value fits a hint. False also means that it couldn't be shown.
+#include <absl/cleanup/cleanup.h>
+
+#include "pysource/inference/deducecore/deducecore.hpp"
+#include "pysource/inference/deducedtraits/deducedtraits.hpp"
+#include "pysource/inference/deduceframe/deduceframe.hpp"
+#include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
+#include "pysource/records/placestash/placestash.hpp"
+
+namespace {
+
+constexpr size_t kMaxSubscriptDepth = 50;
+
+template <class T>
+T* As(CDeducedTraits& details) {
+  return py::NativeOrNull<T>(details.self());
+}
+
+py::Ref<CScope> GenericScope(const CDeducedTraits& details) {
+  return details.fDefinedScope.For("Unspecialized").Unspecialized();
+}
+
+bool HoldsOnlyStrings(CDeducedTraits& details) {
+  auto* literal = As<CSpecialFormDetails>(details);
+  if (!literal || !literal->IsLiteral() || literal->fBoolConstantData || !literal->fNonBoolConstantData) return false;
+  for (const py::Object& value : literal->fNonBoolConstantData)
+    if (!PyUnicode_Check(value.OrNone())) return false;
+  return true;
+}
+
+}  // namespace
+
+bool CCallableSupport::IsCompatible(const Answers& val_resolved, _CHintInfo& hint_info, TypeVarBindings& bindings,
+                                    CInferContext& ctx) {
+  ValueTypes value{Typing().GetTypeOfResolved(val_resolved, ctx)};
+  return IsTypesOfCompatible(value, hint_info, bindings, ctx);
+}
+
+// It is enough that one of the value's types fits.
+bool CCallableSupport::IsTypesOfCompatible(ValueTypes& value, _CHintInfo& hint_info, TypeVarBindings& bindings,
+                                           CInferContext& ctx) {
+  if (Resolved(hint_info, ctx).type_var_info) {
+    Term binding = _FindCompatibleTypeVarBinding(value, hint_info, bindings, ctx);
+    if (binding) bindings[hint_info.term.For("name").name] = binding;
+    return bool(binding);
+  }
+  if (!value.details) value.details = Store().GetDetailsSet(value.types, ctx);
+  if (ctx.OutOfTime() || value.details->empty()) return false;
+  DetailsSet wanted = hint_info.GetDetailsSet(Store(), ctx);
+  return std::ranges::any_of(*value.details,
+                             [&](const Details& type) { return _IsDetailsCompatible(*type, wanted, bindings, ctx); });
+}
+
+bool CCallableSupport::_IsDetailsCompatible(CDeducedTraits& value, const DetailsSet& wanted, TypeVarBindings& bindings,
+                                            CInferContext& ctx) {
+  if (_IsLeafDetailsCompatible(value, wanted, bindings, ctx)) return true;
+  if (auto* form = As<CSpecialFormDetails>(value)) {
+    if (form->fSpecialFormName == "Never") return true;
+    if (form->IsLiteral())
+      for (const Details& cls : form->fTypeOfDetailsList)
+        if (cls && cls.native() != form && _IsDetailsCompatible(*cls, wanted, bindings, ctx)) return true;
+  }
+  auto* cls = As<CClassDetails>(value);
+  if (!cls) return false;
+  for (const Details& base : cls->fAllBaseDetailsList)
+    if (base && _IsLeafDetailsCompatible(*base, wanted, bindings, ctx)) return true;
+  return !ctx.OutOfTime() && _IsStructurallyCompatible(*cls, wanted, ctx);
+}
+
+// A side without subscripts fits any.
+bool CCallableSupport::_IsLeafDetailsCompatible(CDeducedTraits& value, const DetailsSet& wanted,
+                                                TypeVarBindings& bindings, CInferContext& ctx) {
+  py::Ref<CScope> generic = GenericScope(value);
+  for (const Details& hint : wanted) {
+    auto* form = As<CSpecialFormDetails>(*hint);
+    if (form && _IsLeafDetailsCompatibleWithSpecialForm(value, *form) == true) return true;
+    if (GenericScope(*hint) != generic) continue;
+    if (!hint->fSubscripts || !value.fSubscripts || _AreNonNoneSubscriptsCompatible(value, *hint, bindings, ctx))
+      return true;
+  }
+  return false;
+}
+
+std::optional<bool> CCallableSupport::_IsLeafDetailsCompatibleWithSpecialForm(CDeducedTraits& value,
+                                                                              CSpecialFormDetails& form) {
+  if (form.fSpecialFormName == "Any") return true;
+  if (form.IsLiteral()) return form.ContainsLiteralValueFromTypeOfValue(Details(&value));
+  if (form.fSpecialFormName == "LiteralString" && HoldsOnlyStrings(value)) return true;
+  return std::nullopt;
+}
+
+// A class that names the protocol among its bases was judged by them.
+bool CCallableSupport::_IsStructurallyCompatible(CClassDetails& value, const DetailsSet& wanted, CInferContext& ctx) {
+  if (As<CSpecialFormDetails>(value)) return false;
+  for (const Details& hint : wanted) {
+    auto* protocol = As<CClassDetails>(*hint);
+    if (!protocol || !protocol->fIsProtocol || As<CSpecialFormDetails>(*hint)) continue;
+    if (value.FindMatchingClassDetails(GenericScope(*hint), /*no_subscript_match=*/true)) continue;
+    MemberNames names = protocol->GetProtocolDeclaredNames(ctx);
+    if (!names.empty() && value.ProvidesMemberNames(names, ctx) == true) return true;
+  }
+  return false;
+}
+
+// ---- subscripts
+
+bool CCallableSupport::_AreNonNoneSubscriptsCompatible(CDeducedTraits& value, CDeducedTraits& to_match_with,
+                                                       TypeVarBindings& bindings, CInferContext& ctx) {
+  if (!value.fSubscripts || !to_match_with.fSubscripts)
+    py::Raise(PyExc_ValueError,
+              "Both subcripts must be non-None: val_details.fSubscripts=%R, to_match_with.fSubscripts=%R",
+              value.fSubscripts.OrNone(), to_match_with.fSubscripts.OrNone());
+  if (value.fSubscripts == to_match_with.fSubscripts) return true;
+
+  // A str is a Sequence[str], so with a recursive alias the same question comes up again. Nothing has spoken against
+  // it.
+  py::Ref<CScope> given(&value.fDefinedScope.For("LeafSubTermList"));
+  py::Ref<CScope> wanted(&to_match_with.fDefinedScope.For("LeafSubTermList"));
+  std::pair question(given.native(), wanted.native());
+  if (std::ranges::count(being_compared_, question)) return true;
+  if (being_compared_.size() == kMaxSubscriptDepth) return false;
+  being_compared_.push_back(question);
+  absl::Cleanup answered = [&] { being_compared_.pop_back(); };
+
+  bool of_tuples = Places().IsBuiltinScope(*wanted, "tuple");
+  return AreTermsCompatible(given->LeafSubTermList(), wanted->LeafSubTermList(), of_tuples, bindings, ctx);
+}
+
+// Position by position, without regard to variance. The X of tuple[X, ...] stands at every position of the other side.
+// What is bound on the way counts only when all fit.
+bool CCallableSupport::AreTermsCompatible(std::span<const Term> value_terms, std::span<const Term> hint_terms,
+                                          bool of_tuples, TypeVarBindings& bindings, CInferContext& ctx) {
+  bool value_repeats = of_tuples && _IsArbitraryLengthTupleSubTermList(value_terms);
+  bool hint_repeats = of_tuples && _IsArbitraryLengthTupleSubTermList(hint_terms);
+  if (!value_repeats && !hint_repeats && value_terms.size() != hint_terms.size()) return false;
+  size_t count = !value_repeats ? value_terms.size() : hint_repeats ? 1 : hint_terms.size();
+
+  TypeVarBindings working = bindings;
+  std::optional<ValueTypes> types;
+  HintInfo hint;
+  for (size_t i = 0; i < count; ++i) {
+    const Term& value_term = value_terms[value_repeats ? 0 : i];
+    const Term& hint_term = hint_terms[hint_repeats ? 0 : i];
+    if (value_term == hint_term) continue;
+    if (!hint || !hint_repeats) hint = py::New<_CHintInfo>(hint_term);
+    if (!types || !value_repeats) types = ValueTypes{Typing().ResolveAsType(value_term, ctx)};
+    if (!IsTypesOfCompatible(*types, *hint, working, ctx)) return false;
+  }
+  bindings = std::move(working);
+  return true;
+}
+
+bool CCallableSupport::_IsArbitraryLengthTuple(CDeducedTraits& details) {
+  return Places().IsBuiltinScope(details.fDefinedScope.For("loc"), "tuple") && details.fSubscripts.ends_with("...]");
+}
+
+bool CCallableSupport::_IsArbitraryLengthTupleSubTermList(std::span<const Term> sub_term_list) {
+  return sub_term_list.size() == 2 && sub_term_list[1]->name == "...";
+}

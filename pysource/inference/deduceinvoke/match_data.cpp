@@ -1,0 +1,126 @@
+// The arguments of a call: reading them, pairing them with parameters, and finding what they are.
+#include "pysource/inference/deducecore/deducecore.hpp"
+#include "pysource/inference/deduceframe/deduceframe.hpp"
+#include "pysource/inference/deducehints/hint_text.hpp"
+#include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
+#include "pysource/records/namefacts/expression_text.hpp"
+#include "pysource/records/placestash/placestash.hpp"
+#include "pysource/text/codelexer/codelexer.hpp"
+
+namespace {
+
+bool IsLambda(std::string_view text) {
+  constexpr std::string_view kKeyword = "lambda";
+  return text.starts_with(kKeyword) && GetTokenEndBuf(text.data(), text.size(), 0, false) == std::ssize(kKeyword);
+}
+
+bool HasNoRealKeyword(const Argument& item) { return item->name && !PyUnicode_IsIdentifier(item->name.get()); }
+
+Argument PlainArgument(String keyword, std::string_view value, Py_ssize_t pos_index) {
+  Argument argument = py::New<CArgTextInfo>();
+  argument->name = std::move(keyword);
+  argument->value = String(value);
+  argument->pos_index = pos_index;
+  return argument;
+}
+
+// The reader of argument lists goes by ",", ":" and "=" alone. It takes a lambda for a slice, cuts it at the commas
+// between its parameters, and sees a keyword in "a <= b".
+std::vector<Argument> ParseArguments(const String& text) {
+  auto items = py::As<std::vector<Argument>>(ParseInvokeArgs(text));
+  if (!InfoContains(text, "lambda") && std::ranges::none_of(items, HasNoRealKeyword)) return items;
+  TextPieces pieces = SplitArguments(text);
+  if (pieces.size() < items.size()) return items;
+
+  std::vector<Argument> arguments;
+  for (size_t i = 0; i < items.size(); ++i) {
+    String keyword = HasNoRealKeyword(items[i]) ? String() : items[i]->name;
+    std::string_view value = keyword ? StripStr(pieces[i].substr(pieces[i].find('=') + 1)) : pieces[i];
+    if (IsLambda(value)) {
+      while (i + 1 < items.size() && FindNonNestedByte(pieces[i], ':') < 0) ++i;
+      value = {value.data(), pieces[i].data() + pieces[i].size()};
+    } else if (!HasNoRealKeyword(items[i])) {
+      arguments.push_back(items[i]->_replace_pos_index(arguments.size()));
+      continue;
+    }
+    arguments.push_back(PlainArgument(keyword, value, arguments.size()));
+  }
+  return arguments;
+}
+
+}  // namespace
+
+_CCallableMatchData::_CCallableMatchData(CCallableSupport* callable_support) : _fCallableSupport(callable_support) {}
+
+CDeduceCore& _CCallableMatchData::Engine() const { return Support().Engine(); }
+
+void _CCallableMatchData::Parse(const String& invoke_args) {
+  if (is_parsed || invoke_args_unparsable) return;
+  invoke_args_unparsable = true;
+  for (Argument& argument : ParseArguments(invoke_args)) {
+    if (argument->name) invoke_kw_dict[argument->name] = argument;
+    else invoke_arg_list.push_back(std::move(argument));
+  }
+  invoke_args_unparsable = false;
+  is_parsed = true;
+}
+
+py::Ref<_CPerOverloadMatchData> _CCallableMatchData::GetPerOverloadData(const Overload& overload, bool create) {
+  if (auto* known = per_overload_dict.Find(overload)) return *known;
+  if (!create) return {};
+  return per_overload_dict[overload] = py::New<_CPerOverloadMatchData>(overload);
+}
+
+ArgPairs _CPerOverloadMatchData::GetArgPairs(const _CCallableMatchData& match_data) const {
+  const auto& positional = match_data.invoke_arg_list;
+  const auto& keywords = match_data.invoke_kw_dict;
+  size_t count = match_data.ArgumentCount();  // arguments are numbered, those with a keyword last
+  auto numbered = [&](size_t i) {
+    return (i < positional.size() ? positional[i] : keywords.values()[i - positional.size()]).native();
+  };
+
+  ArgPairs pairs;
+  absl::InlinedVector<bool, 16> is_used(count);
+  for (const Parameter& parameter : overload.For("all_arg_list").all_arg_list) {
+    const CArgTextInfo& info = parameter->arg_info.For("kw_only");
+    size_t i = !info.kw_only && size_t(info.pos_index) < positional.size() ? info.pos_index
+               : info.pos_only                                             ? count
+                               : positional.size() + keywords.keys().IndexOf(info.name);
+    if (i < count) is_used[i] = true;
+    pairs.push_back({parameter.native(), i < count ? numbered(i) : nullptr});
+  }
+  for (size_t i = 0; i < count; ++i)
+    if (!is_used[i]) pairs.push_back({nullptr, numbered(i)});
+  return pairs;
+}
+
+_CCallableMatchData::Value& _CCallableMatchData::_ResolveInvokeArg(CArgTextInfo& invoke_arg, CInferContext& ctx) {
+  for (Value& known : resolved_for_invoke_arg)
+    if (known.argument.native() == &invoke_arg || *known.argument == invoke_arg) return known;
+
+  Answers resolved;
+  if (!invoke_arg.value) {
+    if (Location builtins = Support().Places().GetBuiltinLoc())
+      resolved.Add(CreateSingleResolvedForInstance(builtins, ScopeName(String::Constant<"slice|0|">())));
+  } else if (!invoke_arg.value.empty() && !IsLambda(invoke_arg.value)) {
+    resolved = Engine().Resolve(WholeExprScope(ctx)->ExprIn(invoke_arg.value), ctx);
+  }
+  return resolved_for_invoke_arg.emplace_front(Value{Argument(&invoke_arg), std::move(resolved)});
+}
+
+bool _CCallableMatchData::_IsInvokeArgSlice(CArgTextInfo& invoke_arg, CInferContext& ctx) {
+  if (invoke_arg.slice_value) return true;
+  if (!invoke_arg.value || GetTokenType(invoke_arg.value.get()) != kTokenId_NAME) return false;
+  return Support()._AnyBuiltinSliceInResolved(_ResolveInvokeArg(invoke_arg, ctx).resolved, /*find_class=*/false,
+                                              /*find_instance=*/true);
+}
+
+bool _CCallableMatchData::SliceArgsMatch(const Overload& overload, CInferContext& ctx) {
+  for (auto [parameter, argument] : GetPerOverloadData(overload)->GetArgPairs(*this)) {
+    if (!parameter || !parameter->hint_info || !argument) continue;
+    const _CHintInfo& hint = Support().Resolved(*parameter->hint_info, ctx);
+    if (hint.is_slice && !hint.is_only_slice) continue;
+    if (hint.is_slice != _IsInvokeArgSlice(*argument, ctx)) return false;
+  }
+  return true;
+}

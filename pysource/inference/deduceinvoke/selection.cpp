@@ -1,0 +1,160 @@
+// Which overloads a call invokes. The cheap filters come first, and all overloads that fit equally well are kept.
+#include "pysource/inference/deduceframe/deduceframe.hpp"
+#include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
+
+// ---- one overload
+
+py::Ref<_CPerOverloadMatchData> CCallableSupport::GetMatchForInvocation(const Overload& overload,
+                                                                        _CCallableMatchData& call, CInferContext& ctx) {
+  py::Ref<_CPerOverloadMatchData> match = call.GetPerOverloadData(overload);
+  if (match->match_code != kUnknownIfMatches) return match;
+  match->typevar_binding_dict = _GetBaseTypeVarSubstitutionDict(overload.For("def_single"), ctx);
+  // A mismatch doesn't end this: when no overload fits, each is used with what it could bind.
+  for (ArgPair pair : match->GetArgPairs(call)) _VisitArgDuringMatch(*match, call, pair, ctx);
+  match->AddArgMatchCode(kMatches);
+  return match;
+}
+
+void CCallableSupport::_VisitArgDuringMatch(_CPerOverloadMatchData& match, _CCallableMatchData& call, ArgPair pair,
+                                            CInferContext& ctx) {
+  auto [parameter, argument] = pair;
+  if (!parameter) {
+    const _COverload& overload = match.overload.For("has_kw_arg");
+    bool is_collected = argument && (argument->name ? overload.has_kw_arg : overload.has_varargs_arg);
+    match.AddArgMatchCode(is_collected ? kCouldMatches : kDoesNotMatch);
+  } else if (!argument) {
+    match.AddArgMatchCode(parameter->arg_info.For("value").value ? kMatches : kDoesNotMatch);
+  } else if (MatchCode code = _MatchSingleArg(*argument, *parameter, call, match.typevar_binding_dict, ctx);
+             code != kMatches) {
+    match.AddArgMatchCode(code);
+  }
+}
+
+MatchCode CCallableSupport::_MatchSingleArg(CArgTextInfo& invoke_arg, _CSingleOverloadArgData& parameter,
+                                            _CCallableMatchData& call, TypeVarBindings& bindings, CInferContext& ctx) {
+  HintInfo hint = parameter.hint_info;
+  if (!hint || !Resolved(*hint, ctx).resolved) return kCouldMatches;
+  if (hint->resolved->empty() && TypeVarsOf(*hint, ctx).empty()) return kCouldMatches;
+
+  _CCallableMatchData::Value& value = call._ResolveInvokeArg(invoke_arg, ctx);
+  if (value.resolved.empty()) return hint->is_only_slice ? kDoesNotMatch : kCouldMatches;
+  if (!value.types) value.types = ValueTypes{Typing().GetTypeOfResolved(value.resolved, ctx)};
+  if (IsTypesOfCompatible(*value.types, *hint, bindings, ctx)) return kMatches;
+
+  // Functions and modules have no types here, and Any is of no class: nothing is known against them.
+  const Answers& types = value.types->types;
+  auto is_any = [&](const Answer& type) { return Typing().SpecialFormOf(type) == SpecialForm::kAny; };
+  return types.empty() || std::ranges::any_of(types, is_any) ? kCouldMatches : kDoesNotMatch;
+}
+
+// ---- the overloads of one def
+
+py::Ref<_CCallableMatchData> CCallableSupport::ParseCall(std::string_view trailer) {
+  auto call = py::New<_CCallableMatchData>(this);
+  try {
+    call->Parse(String(trailer));
+  } catch (const py::Error& error) {
+    if (!error.Is(PyExc_Exception)) throw;
+  }
+  return call;
+}
+
+Overloads CCallableSupport::_FindMatchingTwoPlusOverloads(_COverloadGroup& group, _CCallableMatchData& call,
+                                                          bool arg_mismatches_ok, CInferContext& ctx) {
+  if (!call.is_parsed) return group.overload_list;
+  auto those = [](const Overloads& overloads, auto is_wanted) {
+    Overloads kept;
+    std::ranges::copy_if(overloads, std::back_inserter(kept), is_wanted);
+    return kept;
+  };
+
+  Overloads candidates = those(group.overload_list, [count = call.ArgumentCount()](const Overload& overload) {
+    return overload->min_arg_count <= count && count <= overload->max_arg_count;
+  });
+  if (arg_mismatches_ok) {
+    if (candidates.size() > 1)
+      candidates = those(candidates, [&](const Overload& overload) { return call.SliceArgsMatch(overload, ctx); });
+    if (candidates.size() == 1) return candidates;
+  }
+
+  auto with_code = [&](MatchCode code) {
+    return those(candidates,
+                 [&](const Overload& o) { return GetMatchForInvocation(o, call, ctx)->match_code == code; });
+  };
+  Overloads matching = with_code(kMatches);
+  if (!matching.empty() || !arg_mismatches_ok) return matching;
+  Overloads possible = with_code(kCouldMatches);
+  return possible.empty() ? group.overload_list : possible;
+}
+
+Overloads CCallableSupport::_SelectOverloadsBySelfHint(const Overloads& overload_list, CInferContext& ctx) {
+  Overloads matching, without_hint, without_receiver;
+  for (const Overload& overload : overload_list) {
+    HintInfo hint = overload->bound_self_arg ? overload->bound_self_arg->hint_info : nullptr;
+    bool tells_a_type = hint && Resolved(*hint, ctx).resolved && !hint->resolved->empty();
+    if (!tells_a_type || !TypeVarsOf(*hint, ctx).empty()) {
+      without_hint.push_back(overload);
+      continue;
+    }
+    std::optional<Answers> receiver = _ResolveBoundSelfValue(overload->def_single, ctx);
+    TypeVarBindings unused;
+    if (!receiver || receiver->empty()) without_receiver.push_back(overload);
+    else if (IsCompatible(*receiver, *hint, unused, ctx)) matching.push_back(overload);
+  }
+  for (const Overloads* best : {&matching, &without_hint, &without_receiver})
+    if (!best->empty()) return *best;
+  return overload_list;
+}
+
+// Whether the return hint shares a type variable with a parameter's. A hint that doesn't spell it isn't resolved.
+bool CCallableSupport::DoArgumentsShapeResult(_COverload& overload, CInferContext& ctx) {
+  auto hints = overload.ParameterHints();
+  if (!overload.return_hint || hints.empty()) return false;
+  for (const String& name : TypeVarsOf(*overload.return_hint, ctx))
+    for (_CHintInfo* hint : hints) {
+      bool may_use_it = hint->has_typevar_names || InfoContains(hint->term.For("name").name, name);
+      if (may_use_it && TypeVarsOf(*hint, ctx).Contains(name)) return true;
+    }
+  return false;
+}
+
+TypeVarNames CCallableSupport::ParameterTypeVars(_COverload& overload, CInferContext& ctx) {
+  TypeVarNames names;
+  for (_CHintInfo* hint : overload.ParameterHints()) names.Add(TypeVarsOf(*hint, ctx));
+  return names;
+}
+
+std::vector<Answer> CCallableSupport::_FindMatchingFromOverloadGroup(_COverloadGroup& group, std::string_view trailer,
+                                                                     bool arg_mismatches_ok, CInferContext& ctx) {
+  py::Ref<_CCallableMatchData> call;  // most calls are of a def without overloads, and need never be parsed
+  Overloads candidates = group.overload_list;
+  if (candidates.size() > 1 || !arg_mismatches_ok)
+    candidates = _FindMatchingTwoPlusOverloads(group, *(call = ParseCall(trailer)), arg_mismatches_ok, ctx);
+  if (candidates.size() > 1) candidates = _SelectOverloadsBySelfHint(candidates, ctx);
+
+  std::vector<Answer> singles;
+  for (const Overload& overload : candidates) {
+    TypeVarNames must_be_bound = arg_mismatches_ok ? TypeVarNames() : ParameterTypeVars(*overload, ctx);
+    bool is_generic = arg_mismatches_ok ? DoArgumentsShapeResult(*overload, ctx) : !must_be_bound.empty();
+    if (is_generic && !call) call = ParseCall(trailer);
+    if (!is_generic || !call->is_parsed) {
+      singles.push_back(overload->def_single);
+      continue;
+    }
+    py::Ref<_CPerOverloadMatchData> match = GetMatchForInvocation(overload, *call, ctx);
+    const TypeVarBindings& bindings = match->typevar_binding_dict;
+    if (std::ranges::all_of(must_be_bound, [&](const String& name) { return bindings.Contains(name); }))
+      singles.push_back(SpecializeOverload(*overload, bindings, ctx));
+  }
+  return singles;
+}
+
+Answers CCallableSupport::FindMatchingCallables(const Answers& callables, std::string_view arg_text,
+                                                bool arg_mismatches_ok, CInferContext& ctx) {
+  Answers matching;
+  for (const Answer& single : callables)
+    if (single->IsClass()) matching.Add(single);
+  for (const auto& group : FindOverloadGroups(callables, ctx))
+    matching.Add(_FindMatchingFromOverloadGroup(*group, arg_text, arg_mismatches_ok, ctx));
+  return matching;
+}
