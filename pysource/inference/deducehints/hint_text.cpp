@@ -86,7 +86,7 @@ std::vector<HintToken> TokensOf(std::string_view hint) {
     taken = lexer.fEndPos;
     if (hint.substr(start).starts_with("(:"))
       taken = std::min<size_t>(FindNonNestedByte(hint, ')', start + 1), hint.size() - 1) + 1;
-    tokens.push_back({hint.substr(start, taken - start), lexer.fTokenId == kTokenId_NAME});
+    tokens.push_back({hint.substr(start, taken - start), lexer.fTokenID == kTokenId_NAME});
   }
   return tokens;
 }

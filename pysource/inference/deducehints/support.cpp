@@ -19,7 +19,7 @@ void CTypingGenericSupport::Init(CDeduceCore& engine, PyObject* ana_mgr) {
   _fEngine = py::Ref<CDeduceCore>(&engine);
   _fAnalysisFactory = py::GetAttr(ana_mgr, py::Name<"fAnalysisFactory">());
   _fInfoCache = py::As<py::Ref<CInfoCache>>(py::GetAttr(ana_mgr, py::Name<"fInfoCache">()));
-  _fBuiltinNames = py::SetOf<String>(kEmptyFrozenSet);
+  _fBuiltinNames = py::SetOf<String>(kEmptyFrozenSet.value);
   _fSpecialFormNames = py::SetOf<String>::New();
 #define FORM(name) _fSpecialFormNames.Add(String(#name));
   SPECIAL_FORMS(FORM)
