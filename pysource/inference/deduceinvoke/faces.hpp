@@ -4,7 +4,7 @@
 #include "pysource/inference/deducehints/lenient.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
 
-void RegisterRecords(py::Module& m);
+void RegisterCallRecords(py::Module& m);
 
 inline std::optional<std::vector<String>> ListOrNone(const TypeVarNames& names) {
   return names.empty() ? std::nullopt : std::optional(std::vector(names.begin(), names.end()));

@@ -269,7 +269,7 @@ struct CallableSupportFaces {
 
 static void Start(py::Module& m) {
   m.Import("vexabase.", {"destroyable"});
-  RegisterRecords(m);
+  RegisterCallRecords(m);
   CallableSupportFaces::Register(m);
   m.Add("kUnknownIfMatches", py::ToPython<Py_ssize_t>(kUnknownIfMatches));
   m.Add("kMatches", py::ToPython<Py_ssize_t>(kMatches));

@@ -215,7 +215,7 @@ void RegisterMatchData(py::Module& m) {
 
 }  // namespace
 
-void RegisterRecords(py::Module& m) {
+void RegisterCallRecords(py::Module& m) {
   RegisterHints(m);
   RegisterOverloads(m);
   RegisterMatchData(m);
