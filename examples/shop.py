@@ -1,4 +1,4 @@
-"""A shop: what can be said of a program's names without running it? See ./vexa records examples/shop.py"""
+"""A shop: what can be said of a program's names without running it? See ./vexa --help"""
 import decimal
 from collections.abc import Iterable as Many
 from dataclasses import dataclass, field
@@ -46,6 +46,12 @@ class Shop:
 def main():
     shop = Shop([Item("tea", decimal.Decimal("3.20"))])
     print(shop.sell("tea", 2), shop.items["tea"].describe())
+    print(receipt(shop.sold))
+
+
+def receipt(items):
+    """No annotation says what the items are: the call above does."""
+    return [item.describe() for item in items]
 
 
 if __name__ == "__main__":

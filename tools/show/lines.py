@@ -1,11 +1,5 @@
-"""Each logical line: its first line and how many it has, the statement and its tokens; embedded expressions below."""
-import signal
-import sys
-import tokenize
-
-from pysource import stmtspan
-
-signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # who reads may stop early, as head does
+"""FILE: each logical line: its extent, its kind of statement, its tokens; embedded expressions below"""
+from show import common
 
 
 def show(line, indent=""):
@@ -23,6 +17,6 @@ def on_one_line(token):
     return repr(token)[1:-1] if "\n" in token else token
 
 
-with tokenize.open(sys.argv[1]) as file:
-    for line in stmtspan.LogicalsForText(file.read(), 1):
+def main(file):
+    for line in common.read_lines(file):
         show(line)

@@ -1,13 +1,10 @@
-"""What each scope says about its names, a name a row: the lines, and what is recorded there."""
+"""FILE: what each scope says about its names, a name a row: the lines, and what is recorded there"""
 import collections
 import itertools
-import signal
 import sys
-import tokenize
 
 from pysource import namefacts as nf, stmtspan, syntaxlens
-
-signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # who reads may stop early, as head does
+from show import common
 
 PHRASES = {
     nf.kSetPrefix: "set", nf.kGetPrefix: "read", nf.kWithinExprPrefix: "set in the expression",
@@ -54,19 +51,18 @@ class Scopes:
             print()
 
 
-analyzer = syntaxlens.CPGenAnalyzerImpl(sys.version_info[:3])
-scopes = Scopes()
-with tokenize.open(sys.argv[1]) as file:
-    lines = stmtspan.LogicalsForText(file.read(), 1)
-first_in_def = False
-for line in lines:
-    if line.fType != stmtspan.kComment:
-        scopes.leave(line.fIndentLevel)
-    if error := analyzer.AnalyzeSingleLogical(line, False, first_in_def):
-        print(f"line {line.fFirstLine + error.lineno - 1}: {error.msg}")
-    scopes.add(line.fTypeEquivs, line.fFirstLine)
-    if line.fLocalScopeName:
-        scopes.around.append((line.fIndentLevel, line.fLocalScopeName))
-        scopes.add(line.fArgTypeEquivs, line.fFirstLine)
-    first_in_def = line.fType == stmtspan.kFunctionDef
-scopes.show()
+def main(file):
+    analyzer = syntaxlens.CPGenAnalyzerImpl(sys.version_info[:3])
+    scopes = Scopes()
+    first_in_def = False
+    for line in common.read_lines(file):
+        if line.fType != stmtspan.kComment:
+            scopes.leave(line.fIndentLevel)
+        if error := analyzer.AnalyzeSingleLogical(line, False, first_in_def):
+            print(f"line {line.fFirstLine + error.lineno - 1}: {error.msg}")
+        scopes.add(line.fTypeEquivs, line.fFirstLine)
+        if line.fLocalScopeName:
+            scopes.around.append((line.fIndentLevel, line.fLocalScopeName))
+            scopes.add(line.fArgTypeEquivs, line.fFirstLine)
+        first_in_def = line.fType == stmtspan.kFunctionDef
+    scopes.show()

@@ -1,7 +1,10 @@
-"""Runs the file and prints each stop at the lines given (without any: at every line), with the frame's variables."""
+"""FILE [LINE ...]: runs the file; shows each stop at these lines (or at every line), with the variables"""
 import linecache
 import os
 import sys
+
+from pysource import sourcefiles
+from show import common
 
 TOP = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 sys.path[:0] = [os.path.join(TOP, "host", "debug"), os.path.join(TOP, "build", "debugger")]
@@ -34,8 +37,9 @@ def show(kind, frame, value):
     sys.stdout.flush()
 
 
-def main(path, lines):
-    path = os.path.abspath(path)
+def main(file, *lines):
+    sourcefiles.ReadSource(file)  # says what is wrong with it
+    path, lines = os.path.abspath(file), [common.line_number(line, file) for line in lines]
 
     def stopped(kind, frame, value):
         if lines or kind == "exception":
@@ -50,10 +54,7 @@ def main(path, lines):
     server = debugserver.DebugServer(stopped)
     for line in lines or [1]:
         server.set_break(path, line)
-    return server.run(path)
-
-
-if __name__ == "__main__":
-    if len(sys.argv) < 2:
-        sys.exit("trace FILE [LINE ...]")
-    sys.exit(main(sys.argv[1], [int(line) for line in sys.argv[2:]]))
+    try:
+        return server.run(path)
+    except SyntaxError as error:
+        raise ValueError(f"Line {error.lineno} of {file!r}: {error.msg}") from None

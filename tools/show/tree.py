@@ -1,11 +1,8 @@
-"""The syntax tree of each logical line: node classes around their parts, and the tokens as written."""
-import signal
+"""FILE: the syntax tree of each logical line: node classes around their parts"""
 import sys
-import tokenize
 
 from pysource import grammarforge, stmtspan, syntaxlens
-
-signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # who reads may stop early, as head does
+from show import common
 
 
 def show(node, indent):
@@ -18,14 +15,13 @@ def show(node, indent):
     return f"{name}(" + "".join(f"\n{indent}    {part}" for part in parts) + ")"
 
 
-analyzer = syntaxlens.CPGenAnalyzerImpl(sys.version_info[:3])
-with tokenize.open(sys.argv[1]) as file:
-    lines = stmtspan.LogicalsForText(file.read(), 1)
-for line in lines:
-    if line.fType == stmtspan.kComment:
-        continue
-    try:
-        tree = show(analyzer.ParseToNode(line, False), " " * 6)
-    except grammarforge.ParseError as error:
-        tree = f"cannot be parsed from {error.value!r} on"
-    print(f"{line.fFirstLine:5} {tree}")
+def main(file):
+    analyzer = syntaxlens.CPGenAnalyzerImpl(sys.version_info[:3])
+    for line in common.read_lines(file):
+        if line.fType == stmtspan.kComment:
+            continue
+        try:
+            tree = show(analyzer.ParseToNode(line, False), " " * 6)
+        except grammarforge.ParseError as error:
+            tree = f"cannot be parsed from {error.value!r} on"
+        print(f"{line.fFirstLine:5} {tree}")

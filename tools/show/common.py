@@ -1,0 +1,70 @@
+"""What the commands share. Bad input raises OSError or ValueError, which the user sees as one line."""
+import contextlib
+import os
+import sys
+
+from pysource import sourcefiles, stmtspan
+
+
+def read_lines(file):
+    """The file's logical lines, numbered from 1."""
+    return stmtspan.LogicalsForText(sourcefiles.ReadSource(file), 1)
+
+
+def line_number(word, file):
+    text = sourcefiles.ReadSource(file)
+    count = text.removesuffix("\n").count("\n") + 1
+    if not word.isdecimal() or not 1 <= int(word) <= count:
+        raise ValueError(f"No line {word} in {file!r}, which has {count}")
+    return int(word)
+
+
+@contextlib.contextmanager
+def open_folder(folder):
+    """A workspace. What the analysis prints meanwhile is kept apart from the answers."""
+    from pysource.workspace import CWorkspace
+    with contextlib.redirect_stdout(sys.stderr), CWorkspace(folder) as workspace:
+        yield workspace
+
+
+@contextlib.contextmanager
+def open_project_of(file):
+    """The settled workspace of the folder above the file's outermost package, and the file's path in it."""
+    from pysource import utils
+    sourcefiles.ReadSource(file)  # says what is wrong with it before anything is scanned
+    path = os.path.abspath(file)
+    folder = os.path.dirname(path)
+    while is_package(folder) and folder != os.path.dirname(folder):
+        folder = os.path.dirname(folder)
+    with open_folder(folder) as workspace:
+        if not utils.IsPythonSource(workspace.Location(path)):
+            raise ValueError(f"Not a Python file: {file!r}")
+        scan(workspace)
+        yield workspace, path
+
+
+def is_package(folder):
+    return any(os.path.isfile(os.path.join(folder, name)) for name in ("__init__.py", "__init__.pyi"))
+
+
+def scan(workspace):
+    """Scans and settles, with a line of progress on a terminal. Gives the number of files looked at."""
+    queue, seen = workspace.fManager.fSweepPlanner._fScanQueue, set()
+
+    def note_queued(sender, locations):
+        seen.update(locations)
+
+    queue.connect("locs-added", note_queued)
+    workspace.Scan()
+    if sys.stderr.isatty():
+        while workspace.Step():
+            queued = set(queue.GetAllLocations())
+            print(f"\rscanning: {len(seen - queued)} files done, {len(queued)} queued\033[K", end="", file=sys.stderr, flush=True)
+        print("\r\033[K", end="", file=sys.stderr, flush=True)
+    workspace.Settle()
+    return len(seen)
+
+
+def tell_if_incomplete(reason):
+    if reason:
+        print(f"(incomplete: {reason})")
