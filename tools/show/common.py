@@ -54,7 +54,7 @@ def scan(workspace):
     def note_queued(sender, locations):
         seen.update(locations)
 
-    queue.connect("locs-added", note_queued)
+    queue.connect("locations-added", note_queued)
     workspace.Scan()
     if sys.stderr.isatty():
         while workspace.Step():
