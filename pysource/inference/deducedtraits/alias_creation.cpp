@@ -1,4 +1,5 @@
-// The details of type aliases. Each name that leads to one, with each list of subscripts, has a pseudo scope of its own.
+// The details of type aliases. Each name that leads to one, with each list of subscripts, has a pseudo scope of its
+// own.
 #include <algorithm>
 
 #include "pysource/inference/deducecore/deducecore.hpp"

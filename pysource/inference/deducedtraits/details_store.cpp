@@ -1,6 +1,7 @@
 // The store itself, and how answers lead to the scopes whose details describe them.
-#include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducedtraits/details_store.hpp"
+
+#include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
 #include "pysource/records/placestash/placestash.hpp"

@@ -17,10 +17,8 @@ constexpr size_t kMaxUnfinishedClasses = 100;
 // Where typing defines its names for the builtin containers as classes, they hand their subscripts on.
 constexpr struct ContainerAlias {
   std::string_view name, base, subscripts;
-} kContainerAliases[] = {{"Dict", "dict", "[KT,VT]"},
-                         {"List", "list", "[T]"},
-                         {"Set", "set", "[T]"},
-                         {"FrozenSet", "frozenset", "[T_co]"}};
+} kContainerAliases[] = {
+    {"Dict", "dict", "[KT,VT]"}, {"List", "list", "[T]"}, {"Set", "set", "[T]"}, {"FrozenSet", "frozenset", "[T_co]"}};
 
 bool IsKeywordItem(std::string_view item) { return FindNonNestedByte(item, '=') >= 0; }
 
@@ -56,7 +54,8 @@ _CDetailsStoreImpl::BaseList _CDetailsStoreImpl::_FindImmediateBaseList(CClassDe
 
   Definitions definitions = all_singles;
   std::ranges::sort(definitions, [](const Answer& a, const Answer& b) { return SortsBefore(a, b); });
-  std::ranges::stable_partition(definitions, [&](const Answer& single) { return Places().IsPyiLocation(single->loc()); });
+  std::ranges::stable_partition(definitions,
+                                [&](const Answer& single) { return Places().IsPyiLocation(single->loc()); });
 
   BaseList bases;
   Scopes resolved;

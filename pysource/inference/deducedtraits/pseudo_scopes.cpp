@@ -15,7 +15,8 @@ DeclTypeParams DeclaredTypeParams(const CDeducedTraits& details) {
   const CSingleResolvedInfo& single = details.PrimarySingle();
   if (single.kind() == kGenericTypeAliasKind) return PackedOps().UnpackTypeAlias(single.Text()).params;
   if (single.IsClass()) return PackedOps().UnpackClassInfo(single.Text())->decl_type_params;
-  if (single.IsDef()) return details.Store().Engine().Callables().GetUnpackedDefInfo(details.fPrimarySingle)->decl_type_params;
+  if (single.IsDef())
+    return details.Store().Engine().Callables().GetUnpackedDefInfo(details.fPrimarySingle)->decl_type_params;
   return {};
 }
 
@@ -26,7 +27,8 @@ Facts BuildPseudoScopeFacts(const CDeducedTraits& details, CInferContext& ctx) {
   if (!enclosing) return {};
 
   FactsKey key = BlockFactsKey(scope->Unspecialized(), PrimaryScanName(), scope->Unspecialized());
-  Facts facts = py::New<CBlockFacts>(key, details.PrimarySingle().ibytes, enclosing->DiskMtime(), enclosing->incomplete);
+  Facts facts =
+      py::New<CBlockFacts>(key, details.PrimarySingle().ibytes, enclosing->DiskMtime(), enclosing->incomplete);
   for (const py::Ref<CUnpackedDeclTypeParam>& parameter : DeclaredTypeParams(details))
     facts->_SetInfoBytes(parameter->name,
                          PackedOps().PackTypeParameter(parameter->prefix.view(), parameter->expr.view(),

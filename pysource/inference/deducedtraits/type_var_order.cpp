@@ -86,7 +86,8 @@ _CDetailsStoreImpl::OrderedTypeVars _CDetailsStoreImpl::_FindClassOrderedTypeVar
   return {std::move(ordered), std::move(declared)};
 }
 
-// A method's Self, the declared parameters, then the variables in the hints of the parameters that nothing around binds.
+// A method's Self, the declared parameters, then the variables in the hints of the parameters that nothing around
+// binds.
 _CDetailsStoreImpl::OrderedTypeVars _CDetailsStoreImpl::_FindDefOrderedTypeVars(const Answer& single,
                                                                                 const Details& parent_details,
                                                                                 CInferContext& ctx) {

@@ -3,7 +3,7 @@
 //     .Method<Lenient<&CTypingGenericSupport::IsAny>>("IsAny", {{"term"}, {"ctx"}})
 //
 // Without a context the call is a question of its own. None for an answer, a term or another instance fails as reading
-// an attribute of None does. The object that the method belongs to has an Engine().
+// an attribute of None does.
 #pragma once
 
 #include <optional>
@@ -46,10 +46,14 @@ struct Given<std::span<const Term>> {
 template <>
 struct Given<CInferContext&> {
   using Type = CInferContext*;
+  static py::Ref<CInferContext> NewContext(auto& support) {
+    if constexpr (requires { support.Engine(); }) return support.Engine().NewContext();
+    else return CInferContext::NewTopContext(py::New<CLogger>());  // a details record, which may have no engine
+  }
   struct Context {
     std::optional<OwnedContext> own;
     CInferContext* ctx;
-    Context(auto& support, CInferContext* given) : ctx(given ? given : &*own.emplace(support.Engine().NewContext())) {}
+    Context(auto& support, CInferContext* given) : ctx(given ? given : &*own.emplace(NewContext(support))) {}
     operator CInferContext&() const { return *ctx; }
   };
   static Context Real(auto& support, CInferContext* ctx) { return {support, ctx}; }
@@ -75,6 +79,14 @@ struct LenientFace<F, S, std::tuple<Self&, A...>> {
 // F is a member function, or a function whose first parameter is the object.
 template <auto F>
 inline constexpr auto Lenient = &LenientFace<F>::Call;
+
+// As PY_OVERRIDES, where Python gets pointers in place of references.
+#define PY_OVERRIDES_WITH(Result, name, parameters, arguments, for_python)                  \
+  Result name parameters override {                                                         \
+    if (py::Object method = py::FindOverride(this->self(), py::Name<#name>(), py::type<T>)) \
+      return py::Override<Result>{method} for_python;                                       \
+    return T::name arguments;                                                               \
+  }
 
 inline py::Object FrozenOrNone(const std::optional<Answers>& answers) {
   return answers ? py::ToPython(Frozen{*answers}) : nullptr;

@@ -14,13 +14,6 @@ struct CTypingGenericSupport::FromPython : CDestroyable::FromPython<T> {
   using Bindings = py::DictOf<String, Term>;
   using Ctx = CInferContext;
 
-// As PY_OVERRIDES, where Python gets pointers in place of references.
-#define OVERRIDES(Result, name, parameters, arguments, for_python)                          \
-  Result name parameters override {                                                         \
-    if (py::Object method = py::FindOverride(this->self(), py::Name<#name>(), py::type<T>)) \
-      return py::Override<Result>{method} for_python;                                       \
-    return T::name arguments;                                                               \
-  }
   PY_OVERRIDES(bool, IsSpecialFormHintSingle, (const Answer& single), (single))
   PY_OVERRIDES(bool, IsTypingGenericName, (const Answer& single), (single))
   PY_OVERRIDES(bool, IsSpecializedTupleInstanceSingle, (const Answer& single), (single))
@@ -29,36 +22,35 @@ struct CTypingGenericSupport::FromPython : CDestroyable::FromPython<T> {
   PY_OVERRIDES(std::optional<std::vector<String>>, _GetTypeVarCanstructorGeneratedHintArgs, (const Answer& single),
                (single))
   PY_OVERRIDES(String, _GetNameFromTypeVarConstructorHint, (const Answer& single), (single))
-  OVERRIDES(bool, IsTypingPyiDummyVariable, (const Term& name, const InfoBytes& records, Ctx& ctx),
-            (name, records, ctx), (name, records, &ctx))
-  OVERRIDES(MaybeAnswers, ExpandSpecialForm, (const Answer& single, Ctx& ctx), (single, ctx), (single, &ctx))
-  OVERRIDES(MaybeAnswers, ResolveTypingGetItem, (const Answers& base, Text part, CScope* scope, Ctx& ctx),
-            (base, part, scope, ctx), (Frozen{base}, part, scope, &ctx))
-  OVERRIDES(Answers, _ResolveGetItemForSpecialForm, (Text name, Text trailer, CScope& scope, Ctx& ctx),
-            (name, trailer, scope, ctx), (name, trailer, &scope, &ctx))
-  OVERRIDES(MaybeAnswers, GetResolvedForTypingPrimitiveCall,
-            (const Answer& callee, Text trailer, CScope& scope, Ctx& ctx), (callee, trailer, scope, ctx),
-            (callee, trailer, &scope, &ctx))
-  OVERRIDES(MaybeAnswers, _TypedAliasClassFromPyi, (Text target, Ctx& ctx), (target, ctx), (target, &ctx))
+  PY_OVERRIDES_WITH(bool, IsTypingPyiDummyVariable, (const Term& name, const InfoBytes& records, Ctx& ctx),
+                    (name, records, ctx), (name, records, &ctx))
+  PY_OVERRIDES_WITH(MaybeAnswers, ExpandSpecialForm, (const Answer& single, Ctx& ctx), (single, ctx), (single, &ctx))
+  PY_OVERRIDES_WITH(MaybeAnswers, ResolveTypingGetItem, (const Answers& base, Text part, CScope* scope, Ctx& ctx),
+                    (base, part, scope, ctx), (Frozen{base}, part, scope, &ctx))
+  PY_OVERRIDES_WITH(Answers, _ResolveGetItemForSpecialForm, (Text name, Text trailer, CScope& scope, Ctx& ctx),
+                    (name, trailer, scope, ctx), (name, trailer, &scope, &ctx))
+  PY_OVERRIDES_WITH(MaybeAnswers, GetResolvedForTypingPrimitiveCall,
+                    (const Answer& callee, Text trailer, CScope& scope, Ctx& ctx), (callee, trailer, scope, ctx),
+                    (callee, trailer, &scope, &ctx))
+  PY_OVERRIDES_WITH(MaybeAnswers, _TypedAliasClassFromPyi, (Text target, Ctx& ctx), (target, ctx), (target, &ctx))
   using T::IsTypeVar;
-  OVERRIDES(bool, IsTypeVar, (const Term& term, Ctx& ctx), (term, ctx), (term, &ctx))
-  OVERRIDES(Answers, ResolveUnboundTypeVar, (const Term& term, const Answer& single, Ctx& ctx), (term, single, ctx),
-            (term, single, &ctx))
-  OVERRIDES(Term, SubstituteBoundTypeVars, (const Term& hint, const Bindings& bindings, Ctx& ctx),
-            (hint, bindings, ctx), (hint, bindings, &ctx))
-  OVERRIDES(String, _PrefixSingleExpr, (const Term& expr, CScope& to, Ctx& ctx, bool literal), (expr, to, ctx, literal),
-            (expr, &to, &ctx, literal))
-  OVERRIDES(std::string, _PrefixSubscripts, (Text trailer, CScope& to, Ctx& ctx, CScope* from, bool literal),
-            (trailer, to, ctx, from, literal), (trailer, &to, &ctx, from, literal))
-  OVERRIDES(std::vector<Answer>, _FindAllClsOrDefSingles, (CScope & scope, char kind, Ctx& ctx, bool abort),
-            (scope, kind, ctx, abort), (&scope, kind, &ctx, abort))
-  OVERRIDES(Answers, GetTypeOfResolved, (const Answers& values, Ctx& ctx, bool typing), (values, ctx, typing),
-            (Frozen{values}, &ctx, typing))
-  OVERRIDES(bool, IsSingleResolvedAny, (const Answer& single, bool can_resolve, Ctx& ctx), (single, can_resolve, ctx),
-            (single, can_resolve, &ctx))
-  OVERRIDES(bool, IsAny, (const Term& term, Ctx& ctx), (term, ctx), (term, &ctx))
-  OVERRIDES(bool, IsAnything, (const Term& term, Ctx& ctx), (term, ctx), (term, &ctx))
-#undef OVERRIDES
+  PY_OVERRIDES_WITH(bool, IsTypeVar, (const Term& term, Ctx& ctx), (term, ctx), (term, &ctx))
+  PY_OVERRIDES_WITH(Answers, ResolveUnboundTypeVar, (const Term& term, const Answer& single, Ctx& ctx),
+                    (term, single, ctx), (term, single, &ctx))
+  PY_OVERRIDES_WITH(Term, SubstituteBoundTypeVars, (const Term& hint, const Bindings& bindings, Ctx& ctx),
+                    (hint, bindings, ctx), (hint, bindings, &ctx))
+  PY_OVERRIDES_WITH(String, _PrefixSingleExpr, (const Term& expr, CScope& to, Ctx& ctx, bool literal),
+                    (expr, to, ctx, literal), (expr, &to, &ctx, literal))
+  PY_OVERRIDES_WITH(std::string, _PrefixSubscripts, (Text trailer, CScope& to, Ctx& ctx, CScope* from, bool literal),
+                    (trailer, to, ctx, from, literal), (trailer, &to, &ctx, from, literal))
+  PY_OVERRIDES_WITH(std::vector<Answer>, _FindAllClsOrDefSingles, (CScope & scope, char kind, Ctx& ctx, bool abort),
+                    (scope, kind, ctx, abort), (&scope, kind, &ctx, abort))
+  PY_OVERRIDES_WITH(Answers, GetTypeOfResolved, (const Answers& values, Ctx& ctx, bool typing), (values, ctx, typing),
+                    (Frozen{values}, &ctx, typing))
+  PY_OVERRIDES_WITH(bool, IsSingleResolvedAny, (const Answer& single, bool can_resolve, Ctx& ctx),
+                    (single, can_resolve, ctx), (single, can_resolve, &ctx))
+  PY_OVERRIDES_WITH(bool, IsAny, (const Term& term, Ctx& ctx), (term, ctx), (term, &ctx))
+  PY_OVERRIDES_WITH(bool, IsAnything, (const Term& term, Ctx& ctx), (term, ctx), (term, &ctx))
 };
 
 namespace {
