@@ -1,0 +1,172 @@
+// What calling one class or def gives, once the call has been matched to it.
+#include "pysource/inference/deducecore/engine.hpp"
+#include "pysource/inference/deducedtraits/deducedtraits.hpp"
+#include "pysource/inference/deducehints/deducehints.hpp"
+#include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
+#include "pysource/records/namefacts/expression_text.hpp"
+
+namespace {
+
+// A hint for typing's `generic` of `item`, which is read in the def's own scope.
+Answer InferredHint(const Answer& def, std::string_view generic, std::string_view item) {
+  InfoBytes record(Utf8Concat({kInferredTypeHintPrefix, kTypingModuleSymbolDot, generic, "[", item, "]"}));
+  return SingleResolvedInfo(record, def->loc(), def->GetDefinedScopeName());
+}
+
+// Calling Type[X] gives an X.
+void AddInstanceHint(Answers& resolved, const Answer& hint) {
+  std::optional<Trailers> parts = SplitTrailers(AfterPrefix(hint->Text()));
+  for (size_t i = parts ? parts->size() : 0; i-- > 1;) {
+    std::string_view before = (*parts)[i - 1], part = (*parts)[i];
+    if ((before != "Type" && before != ".Type") || !part.starts_with('[')) continue;
+    resolved.Add(hint->ReplaceInfoBytes(InfoBytes(Utf8Concat({hint->Prefix(), part.substr(1, part.size() - 2)}))));
+    return;
+  }
+}
+
+// The builtins whose result depends on their arguments in a way that no hint says.
+struct BuiltinCall {
+  CDeduceCoreImpl& engine;
+  Answers& resolved;
+  std::string_view trailer;
+  CInferContext& ctx;
+
+  bool AddResultsOf(const Answer& callee) const {  // whether it is one of them
+    if (!engine.Places().IsBuiltinLoc(callee->loc())) return false;
+    if (callee->DefinedNameMatches(String::Constant<"object.__new__">(), true, true)) AddNew();
+    else if (callee->DefinedNameMatches(String::Constant<"super">(), true, true)) AddSuper();
+    else if (callee->DefinedNameMatches(String::Constant<"type">(), false, true)) AddType();
+    else return false;
+    return true;
+  }
+
+ private:
+  void AddNew() const {
+    for (const Answer& cls : ValuesOf(ParseSingleInvokeArg(String(trailer), 0)))
+      if (cls->IsClass())
+        resolved.Add(CreateSingleResolvedForInstance(
+            cls->loc(), StripSubscriptsFromLeafScopeName(SplitClassRecord(cls->Text()).scope_name)));
+  }
+
+  void AddType() const {
+    if (ParseInvokeArgs(String(trailer)).size() != 1) return;  // with three it makes a class
+    for (const Answer& value : ValuesOf(ParseSingleInvokeArg(String(trailer), 0)))
+      if (value->IsInstance()) resolved.Add(CreateSingleResolvedForClass(value->loc(), value->GetClassNameOfInstance()));
+  }
+
+  void AddSuper() const {
+    ArgTextInfos arguments = ParseInvokeArgs(String(trailer));
+    if (arguments.size() > 2) return;
+    auto cls = engine.Details().GetClassDetails(arguments.empty() ? ClassAroundCall() : ValuesOf(arguments[0]), ctx);
+    if (!cls) return;
+    for (auto [text, base] : cls->fImmediateBaseList) {
+      if (!base) ctx.MarkIncompleteForUnresolvedBaseClass();
+      else if (arguments.size() != 1) resolved.Add(CreateSingleResolvedForInstance(base->fDefinedScope));
+      else if (base->fPrimarySingle) resolved.Add(base->fPrimarySingle);
+    }
+  }
+
+  Answers ClassAroundCall() const {
+    CScope& scope = ScopeOfWholeExpr(ctx);
+    Answers classes;
+    if (engine.Places().GetPythonMajorVersion() < 3 || FindLastScopeNameSep(scope.name) < 0) return classes;
+    // A method that is reached through a subclass has that as a subscript.
+    for (const Answer& method : engine.Resolve(scope.UnspecializedLeaf()->AsExpr(), ctx))
+      if (method->IsMethod()) classes.Add(engine.Resolve(method->scope->AsExpr(), ctx));
+    return classes;
+  }
+
+  Answers ValuesOf(const py::Ref<CArgTextInfo>& argument) const {
+    if (!argument || !argument->value) return {};
+    return engine.Resolve(ScopeOfWholeExpr(ctx).ExprIn(argument->value), ctx);
+  }
+};
+
+// The X of "Iterator[X]" or "Generator|0|[X, Y, Z]".
+TextPiece YieldTypeIn(std::string_view cls_name) {
+  ScopeNamePieces pieces = CutSuffixes(cls_name);
+  if (pieces.plain != "Iterator" && pieces.plain != "Generator") return {};
+  TextPieces items = SplitSubscripts(pieces.subscripts);
+  return items.empty() ? TextPiece() : items.front();
+}
+
+}  // namespace
+
+void CDeduceCoreImpl::_AddResolvedsForSingleCallable(Answers& resolved, const Answer& callee, std::string_view trailer,
+                                                     CInferContext& ctx) {
+  if (callee->IsTypeHint()) return AddInstanceHint(resolved, callee);
+  if (!callee->IsClass() && !callee->IsDef()) return;
+  if (BuiltinCall{*this, resolved, trailer, ctx}.AddResultsOf(callee)) return;
+
+  py::Ref<CScope> body = callee->GetDefinedScope();
+  if (py::Ref<CDefInfo> def = Callables().GetUnpackedDefInfo(callee)) {
+    auto add_unless_wrapped = [&](const Answers& returned) {
+      if (Answer manager = _TransformContextManagerReturn(returned, &*def, callee, ctx)) resolved.Add(manager);
+      else resolved.Add(returned);
+    };
+    // The def line keeps the def's subscripts: only so do Self and what the call has bound reach the hint.
+    if (def->return_hint)
+      return add_unless_wrapped(ResolveHint(FullyScopedNameWithScope(body->GetDefLineScope(), def->return_hint, true), ctx));
+    if (Answers yielded = Resolve(body->ExprIn(String::Constant<"yield">()), ctx); !yielded.empty())
+      return add_unless_wrapped({InferredHint(callee, "Iterator", _TypeHintForResolved(yielded, *body, ctx))});
+  }
+
+  if (auto made = Typing().GetResolvedForTypingPrimitiveCall(callee, trailer, ScopeOfWholeExpr(ctx), ctx))
+    return resolved.Add(*made);
+  resolved.Add(Resolve(body->ExprIn(String::Constant<"return">()), ctx));  // a class has its instance there
+}
+
+// ---- @contextmanager
+
+Answer CDeduceCoreImpl::_TransformContextManagerReturn(const Answers& returned, CDefInfo* unpacked, const Answer& def,
+                                                       CInferContext& ctx) {
+  TextPiece yielded = _ExtractYieldTypeFromIteratorOrGenerator(returned);
+  if (yielded.IsNone() || !_IsDecoratedWithContextManager(unpacked, def, ctx)) return {};
+  return InferredHint(def, "ContextManager", yielded);
+}
+
+TextPiece CDeduceCoreImpl::_ExtractYieldTypeFromIteratorOrGenerator(const Answers& resolved) {
+  for (const Answer& single : resolved)
+    if (TextPiece item = YieldTypeIn(single->ClassName()); !item.IsNone()) return item;
+  for (const Answer& single : resolved) {
+    std::string_view hint = AfterPrefix(single->Text());
+    if (single->kind() != kInferredTypeHintKind || !hint.starts_with(kTypingModuleSymbolDot)) continue;
+    if (TextPiece item = YieldTypeIn(hint.substr(kTypingModuleSymbolDot.size())); !item.IsNone()) return item;
+  }
+  return {};
+}
+
+bool CDeduceCoreImpl::_IsDecoratedWithContextManager(CDefInfo* unpacked, const Answer& def, CInferContext& ctx) {
+  if (!unpacked || unpacked->decorators.IsNone()) return false;
+  auto is_contextmanager = [&](const Answer& single) {
+    return single->IsDef() && single->GetDefinedScope()->NameMatches("contextmanager", true) &&
+           py::Equal(FullModuleName(single->loc()).get(), py::Name<"contextlib">());
+  };
+  return std::ranges::any_of(unpacked->Decorators(), [&](const String& decorator) {
+    py::Ref<CScope> body = def.For("GetDefinedScope").GetDefinedScope();
+    return body && std::ranges::any_of(Resolve(FullyScopedNameWithScope(body->Parent(), decorator), ctx), is_contextmanager);
+  });
+}
+
+// ---- from a call to the code that it runs
+
+OrderedMap<Answer, Answer> CDeduceCoreImpl::GetDefsInvokedWhenCalled(const Answers& callees, bool include_base_object,
+                                                                     CInferContext& ctx) {
+  OrderedMap<Answer, Answer> invoked;
+  auto add_overloads = [&](const Answer& def, const Answer& callee) {
+    for (const auto& group : Callables().FindOverloadGroups({def}, ctx))
+      for (const auto& overload : group->overload_list) invoked[overload->def_single] = callee;
+  };
+  auto is_of_object = [&](const Answer& def) {
+    return def->scope_name().starts_with("object|") && Places().IsBuiltinLoc(def->loc());
+  };
+  for (const Answer& callee : callees) {
+    if (callee->IsDef()) add_overloads(callee, callee);
+    if (!callee->IsClass()) continue;
+    py::Ref<CScope> instance = callee->GetDefinedScope()->InstanceForClass();
+    for (const String& method : {String::Constant<".__init__">(), String::Constant<".__new__">()})
+      for (const Answer& def : Resolve(instance->ExprIn(method), ctx))
+        if (def->IsDef() && (include_base_object || !is_of_object(def))) add_overloads(def, callee);
+  }
+  return invoked;
+}

@@ -1,0 +1,217 @@
+// The engine and its steps. Only this module includes it: the others ask through deducecore.hpp.
+//
+// A term is resolved from the right. What stands before its last trailer is a term of its own, and so is an attribute
+// in the scope of its owner (".name"); each goes through ResolveToResult, and so has its own entry in the cache.
+//
+//   engine.cpp             the cache and the limits of a question
+//   terms.cpp              a term's text: its initial part, or its last trailer
+//   trailers.cpp             .name  [...]  (...)  and iteration
+//   operators.cpp            what has to be parsed
+//   names.cpp                what the records of a name stand for; properties.cpp
+//   lookup.cpp             where a name is defined: scope by scope; lookup_in_scope.cpp: in one of them
+//   scope_facts.cpp        the facts of scopes, scanned on demand
+//   imports.cpp            modules, and their __all__
+//   calls.cpp              what one callable gives
+//   hints.cpp              the values that a hint describes; unions.cpp, type_aliases.cpp, hint_text.cpp
+#pragma once
+
+#include "pysource/inference/deducecore/deducecore.hpp"
+#include "pysource/inference/deduceframe/deduceframe.hpp"
+#include "pysource/records/placestash/placestash.hpp"
+
+class CDeducedTraits;
+class CInfoCache;
+class COperatorExpression;
+struct tIsDefinedFlags;
+
+using Result = py::Ref<CResolveResult>;
+
+// What a trailer is applied to.
+struct TrailerBase {
+  Result result;
+  Term term = {};  // under which the result is cached; empty for that of a step in between
+};
+
+// What the facts of one scope say about a name. At most one of the first two is set.
+struct ScopeFinding {
+  Term primary;       // the name, when it is defined in the facts' own file
+  Term secondary;     // or in the stub that the lookup began in
+  InfoBytes records;  // also when they don't define it
+};
+
+class CDeduceCoreImpl final : public CDeduceCore {
+ public:
+  py::Object _fAnalysisFactory;
+  py::Ref<CInfoCache> _fInfoCache;
+  py::Object _fPyEngine;
+  py::Ref<CContextAwareCache> _fResolvedCache;           // term -> result
+  py::Ref<CContextAwareCache> _fInstanceScopeListCache;  // instance scope, as a term -> list of facts
+  py::Ref<CContextAwareCache> _fAllValueCache;           // ".__all__" in a module -> (names or None,)
+  py::DictOf<std::pair<String, Location>, Location> _fPrimaryLocForImportName;  // misses too
+
+  bool _fDbgLogCacheMisses = false;
+  bool _fDbgSaveAllTermsResolved = false;
+  py::SetOf<Term> _fDbgTermsResolved;
+  Py_ssize_t _fResolveCount = 0, _fIncompleteResolveCount = 0, _fResolveImplCount = 0;
+
+  PY_COLLECTED(CDeduceCore, _fAnalysisFactory, _fInfoCache, _fPyEngine, _fResolvedCache, _fInstanceScopeListCache,
+               _fAllValueCache, _fPrimaryLocForImportName, _fDbgTermsResolved)
+
+  // ---- engine.cpp
+  void Init(const py::Object& py_engine, const py::Object& ana_mgr);
+  void ClearAllCaches();
+  void _destroy_impl();
+
+  py::Ref<CInferContext> NewContext(double end_time = -1.0, bool dont_scan = false,
+                                    const std::vector<Term>& terms_looked_for = {}) override;
+  using CDeduceCore::ResolveToResult;
+  Result ResolveToResult(const Term& term, CInferContext* ctx = nullptr) override;
+  Answers Resolve(const Term& term, CInferContext& ctx) override { return ResolveToResult(term, &ctx)->resolved; }
+  Answers ReduceResolved(const Answers& resolved, bool keep_any, bool keep_hints, CInferContext& ctx) override;
+
+  // ---- terms.cpp. A part is read in the scope of the context's whole expression.
+  Term _UnwrapTermAndPopPrefixes(const Term& term) override;
+  Result _ResolveImpl(const Term& term, CInferContext& ctx);
+  Result _ResolveInitialPart(std::string_view part, CInferContext& ctx);
+
+  // ---- trailers.cpp
+  Result _ResolveGetAttr(const TrailerBase& base, std::string_view part, CInferContext& ctx);
+  Result _ResolveGetItem(const TrailerBase& base, std::string_view part, CScope* subscript_scope, CInferContext& ctx);
+  Result _ResolveCall(const TrailerBase& base, std::string_view trailer, CInferContext& ctx);
+  Result _ResolveIterItem(const TrailerBase& base, CInferContext& ctx);
+
+  // ---- operators.cpp. The depth is that of the node in its tree.
+  Result _ResolveNode(CNode* node, CScope& scope, CInferContext& ctx, int depth = 0);
+  void _AddResolvedsForOperatorExpressionNode(Answers& resolved, COperatorExpression& op_node, CScope& scope,
+                                              CInferContext& ctx, int depth = 0);
+  Result _FindResolvedForUnaryOperator(std::string_view op, CNode* operand, CScope& scope, CInferContext& ctx,
+                                       int depth = 0);
+  Result _FindResolvedsForSlotResult(const Result& operand, std::string_view slot, CInferContext& ctx);
+
+  // ---- names.cpp
+  Result _ResolveUsingLookupName(const Term& term, CInferContext& ctx);
+  void _AddResolvedsForDefInfoBytes(Answers& resolved, const Answer& def, bool as_attrib, CScope* before_scope,
+                                    CInferContext& ctx);
+  // Gives the result that it added, when that is all there is to it.
+  Result _AddResolvedsForPlainEquiv(Answers& resolved, const Answer& single, bool as_attrib, CInferContext& ctx);
+  void _AddResolvedsForExpressionEquiv(Answers& resolved, const Answer& single, CInferContext& ctx);
+  void _AddResolvedsForInstanceName(Answers& resolved, const Term& instance_name, CInferContext& ctx);
+  bool IsNameBuiltin(const Term& term, CInferContext& ctx) override;
+
+  // ---- properties.cpp
+  bool IsSingleResolvedProperty(const Answer& single, CInferContext& ctx);
+  bool _AddResolvedsForProperty(Answers& resolved, const Answer& single, CInferContext& ctx) override;
+
+  // ---- lookup.cpp
+  LookupResults LookupName(const Term& term, CInferContext& ctx, LookupOptions options = {}) override;
+  LookupResults _LookupMultiPartName(const Term& term, size_t last_dot, CInferContext& ctx, LookupOptions options);
+  LookupResults _LookupSinglePartName(const Term& term, CInferContext& ctx, LookupOptions options);
+  std::optional<LookupResults> LookUpWithoutScopes(const Term& term, LookupOptions options);  // None, "a b" and such
+
+  // ---- lookup_in_scope.cpp
+  static bool _IsSingleNameToLookup(std::string_view name);
+  ScopeFinding LookupInSingleScope(const Term& term, CBlockFacts& info, const Location& secondary_file,
+                                   bool in_instance, tIsDefinedFlags& query, CInferContext& ctx);
+  ScopeFinding LookupResultsFromInstInfoBytes(CBlockFacts& info, const String& name, const InfoBytes& inst_records,
+                                              const Location& match_loc, const Location& secondary_file,
+                                              CInferContext& ctx);
+
+  // ---- scope_facts.cpp
+  Facts GetBlockFacts(CScope& scope, CInferContext& ctx, bool primary_only = false) override;
+  Facts _GetDefLineBlockFacts(CScope& scope, CInferContext& ctx);
+  Facts _GetTypeAliasBlockFacts(CScope& scope, CInferContext& ctx);
+  bool GetIsDef(CScope& scope, CInferContext& ctx) override;
+
+  // ---- instance_scopes.cpp
+  py::ListOf<Facts> _GetInstanceScopeList(CScope& leaf_scope, const Location& fallback_leaf_loc,
+                                          CInferContext& ctx) override;
+  py::ListOf<Facts> _BuildInstanceScopeList(CScope& leaf_scope, const Location& fallback_leaf_loc, CInferContext& ctx);
+
+  // ---- answers.cpp
+  Answer _SingleResolvedInfo(const InfoBytes& record, CScope& scope, const InfoBytes& condition = {},
+                             bool pop_leading = true) override;
+  Answer _PopPrefixesFromWithinTypeHint(const Answer& single, CInferContext& ctx) override;
+  ScopeName _GetClassNameOfClassOrInstance(const Answer& single) override;
+  py::Ref<CSingleResolvedIter> SingleResolvedIter(const InfoBytes& records, CScope& default_scope,
+                                                  CKindFilter* kind_filter, CInferContext& ctx) override;
+  py::Ref<CSingleResolvedIter> SingleIterFromLookupResults(const LookupResults& results, CKindFilter* kind_filter,
+                                                           CInferContext& ctx, bool defined_only = true) override;
+  py::Ref<CBlockFactsIter> BlockFactsIter(CScope& leaf_scope, bool for_attrib, bool leaf_only, bool include_builtins,
+                                          CInferContext& ctx) override;
+
+  // ---- imports.cpp
+  Location GetLocForNameInImportNamespace(const String& mod_name, const Location& from_loc,
+                                          CInferContext* ctx = nullptr) override;
+  Answers ResolveInImportNamespace(const Location& loc, const String& dotted_name, bool last_is_attrib,
+                                   CInferContext& ctx);
+  py::SetOf<String> _GetAllValueForLoc(const Location& loc, CBlockFacts* info, CInferContext& ctx) override;
+  py::Object FullModuleName(const Location& loc);  // a str, if the file is a module
+
+  // ---- calls.cpp
+  void _AddResolvedsForSingleCallable(Answers& resolved, const Answer& callee, std::string_view trailer,
+                                      CInferContext& ctx);
+  // What a generator def gives when it is decorated as a context manager; empty for any other def.
+  Answer _TransformContextManagerReturn(const Answers& returned, CDefInfo* unpacked, const Answer& def,
+                                        CInferContext& ctx);
+  bool _IsDecoratedWithContextManager(CDefInfo* unpacked, const Answer& def, CInferContext& ctx);
+  static TextPiece _ExtractYieldTypeFromIteratorOrGenerator(const Answers& resolved);
+  // Each def that runs, with the one of the answers that it runs for.
+  OrderedMap<Answer, Answer> GetDefsInvokedWhenCalled(const Answers& callees, bool include_base_object,
+                                                      CInferContext& ctx);
+
+  // ---- hints.cpp. Where the hint's term is empty, no type variable is bound and there is no Self.
+  Answers ResolveHint(const Term& hint, CInferContext& ctx) override { return ResolveAsHint(hint, ctx)->resolved; }
+  Result ResolveAsHint(const Term& hint, CInferContext& ctx);
+  Result _ResolveHintImpl(const Term& hint, CInferContext& ctx);
+  void _AddResolvedsForTypeHint(Answers& resolved, const Answer& single, CInferContext& ctx);
+  void _AddResolvedsForNonHintAsHint(Answers& values, const Answers& named, const Term& hint, CInferContext& ctx);
+  void _AddResolvedsForHintTypeVar(Answers& values, const Answer& type_var, const Term& hint, CInferContext& ctx);
+  std::optional<Answers> _ResolveKnownTypeVarBinding(const Term& type_var, bool type_hint_context,
+                                                     CInferContext& ctx) override;
+
+  // ---- unions.cpp. The result is empty for what is no union.
+  Result _ResolvePossibleUnionTypeHint(const Term& term, bool as_type_hint, CInferContext& ctx,
+                                       bool resolve_optional = false);
+  Result _FindResolvedForOrTypingUnionExpr(COperatorExpression& op_node, CScope& scope, CInferContext& ctx);
+
+  // ---- type_aliases.cpp
+  void _ReplaceTypingConstructs(Answers& resolved, const Scopes& expanding_aliases, CInferContext& ctx) override;
+  Answers _EnsureTypingReplaced(const Term& term, CResolveResult& result, CInferContext& ctx) override;
+  Answer _ResolveImplicitTypeAlias(const Answer& assigned, CInferContext& ctx);  // Pair = tuple[T, T]; else empty
+  py::Ref<CDeducedTraits> _GetDetailsForSubscriptableHintTerm(const Term& term, CInferContext& ctx);
+
+  // ---- hint_text.cpp
+  InfoBytes _TypeHintForResolved(const Answers& resolved, CScope& scope, CInferContext& ctx) override;
+
+  CContextAwareCache& ResolvedCache() const { return _fResolvedCache.For("FindCachedResult"); }
+
+ private:
+  Result ComputeAndStore(const Term& term, CInferContext& own_ctx);
+  Answers TypingReplaced(const TrailerBase& base, CInferContext& ctx);
+
+  enum class PropertyPart { kNone, kGetter, kSetterOrDeleter };
+  PropertyPart PropertyPartOf(const Answer& def, CInferContext& ctx);
+};
+
+// ---- what the steps share
+
+// The module makes these when it starts.
+extern py::Variable _gEmptyResolveResult;
+extern py::Variable _kDefInfoOnly, _kClassOrDefInfoOnly, _kFilterForResolveInfoBytes, _kTypeHintOnly;
+extern py::Variable gLocationModule, gManagerModule;  // the IDE's
+
+inline Result NoAnswers() { return Result(_gEmptyResolveResult.value); }
+inline Result ResultUnlessEmpty(Answers answers) {
+  return answers.empty() ? NoAnswers() : ResolveResult(std::move(answers));
+}
+inline const CKindFilter* KindsOf(const py::Variable& filter) { return py::Native<CKindFilter>(filter.get()); }
+
+// Where the text that is being resolved stands: its initial part, the arguments of its calls.
+inline CScope& ScopeOfWholeExpr(const CInferContext& ctx) { return ctx.fWholeExpr.For("scope").scope.For("ExprIn"); }
+
+// With arguments, subscripts and operators; empty when the node has no such text.
+String FullTextOfNode(CNode* node);
+
+void RegisterEngineInterface(py::Module& m);
+void RegisterEngine(py::Module& m);
+void RegisterConditionEvaluator(py::Module& m);

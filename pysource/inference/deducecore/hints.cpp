@@ -1,0 +1,197 @@
+// The values that a hint describes. Its text is first resolved as an expression, to what it names; then a class stands
+// for its instances, a type variable for what it is bound to, and a special form for what it means.
+#include "pysource/inference/deducecore/engine.hpp"
+#include "pysource/inference/deducedtraits/deducedtraits.hpp"
+#include "pysource/inference/deducehints/deducehints.hpp"
+#include "pysource/records/namefacts/expression_text.hpp"
+
+namespace {
+
+Answer InstanceOf(const Answer& cls) { return CreateSingleResolvedForInstance(cls->loc(), cls->GetDefinedScopeName()); }
+
+// Adds the values of what a hint names.
+class HintReading {
+ public:
+  HintReading(CDeduceCoreImpl& engine, Answers& values, CInferContext& ctx)
+      : engine_(engine), typing_(engine.Typing()), values_(values), ctx_(ctx) {}
+
+  void Add(const Answers& named, const Term& hint) {
+    for (const Answer& single : named)
+      if (!AddSpecialForm(single, hint)) AddOrdinary(single, hint);
+  }
+
+  void AddTypeVar(const Answer& type_var, const Term& hint) {
+    std::optional<Answers> bound = hint ? engine_._ResolveKnownTypeVarBinding(hint, true, ctx_) : std::nullopt;
+    if (bound && !bound->empty()) {
+      bound->Remove(type_var);
+      return values_.Add(*bound);
+    }
+    if (!expanded_.Add(type_var)) return;
+    if (Answers limits = typing_.ResolveUnboundTypeVar(hint, type_var, ctx_); !limits.empty()) return AddExpansion(limits);
+    if (Location typing = engine_.Places().GetTypingLoc())
+      values_.Add(CreateSingleResolvedForInstance(typing, ScopeName("Any|0|")));
+  }
+
+ private:
+  static constexpr int kMaxDepth = 100;
+
+  void AddOrdinary(const Answer& single, const Term& hint) {
+    if (single->IsClass()) {
+      values_.Add(InstanceOf(single));
+    } else if (single->IsLiteral("None")) {
+      values_.Add(single);
+    } else if (typing_._IsSingleTypeVar(single)) {
+      AddTypeVar(single, hint);
+    } else if (single->kind() == kGenericTypeAliasKind) {  // opened when something steps through it
+      TextPiece name = PackedOps().UnpackTypeAlias(single->Text()).name;
+      values_.Add(CreateSingleResolvedForInstance(single->scope.For("ChildTypeAliasScope").ChildTypeAliasScope(name)));
+    }
+  }
+
+  bool AddSpecialForm(const Answer& single, const Term& hint) {  // whether it means something of its own
+    switch (typing_.SpecialFormOf(single)) {
+      case SpecialForm::kType:
+        values_.Add(typing_.ExpandSpecialForm(single, ctx_).value_or(Answers()));
+        return true;
+      case SpecialForm::kUnion:
+      case SpecialForm::kOptional:
+        if (expanded_.Add(single)) AddExpansion(typing_.ExpandSpecialForm(single, ctx_).value_or(Answers()));
+        return true;
+      case SpecialForm::kSelf:
+        if (hint) AddSelf(hint->scope);
+        return true;
+      case SpecialForm::kClassVar:
+      case SpecialForm::kFinal:
+        AddSubscript(single);
+        return true;
+      case SpecialForm::kLiteralString:
+        AddInstanceOfForm("LiteralString");
+        return true;
+      case SpecialForm::kNever:
+      case SpecialForm::kNoReturn:
+        AddInstanceOfForm("Never");
+        return true;
+      default:
+        return false;
+    }
+  }
+
+  void AddSelf(const py::Ref<CScope>& scope) {
+    auto def = DetailsAs<CDetailsWithSelfVar>(engine_.Details().GetDetails(scope, ctx_));
+    Term receiver = def ? def->GetSelfTypeVarValue() : Term();
+    if (!receiver) return;
+    // A class method receives the class, but its Self is an instance all the same.
+    for (const Answer& value : engine_.ResolveHint(receiver, ctx_)) values_.Add(value->IsClass() ? InstanceOf(value) : value);
+  }
+
+  void AddSubscript(const Answer& form) {
+    ScopeName name = typing_.IsSpecialFormReturnsName(form);
+    TextPiece subscripts = CutSuffixes(name).subscripts;
+    if (subscripts.IsNone()) return;
+    std::vector<Answers> items = typing_._ResolveEachSubscript(subscripts, *form->scope, true, ctx_);
+    if (items.size() == 1) values_.Add(items.front());
+  }
+
+  void AddInstanceOfForm(std::string_view name) {
+    if (Answer instance = typing_.GetSingleForSpecialFormName(name, true, ctx_)) values_.Add(instance);
+  }
+
+  // The members of a union and the limits of a variable don't stand where the hint does.
+  void AddExpansion(const Answers& named) {
+    if (depth_ == kMaxDepth) return;
+    ++depth_;
+    Add(named, {});
+    --depth_;
+  }
+
+  CDeduceCoreImpl& engine_;
+  CTypingGenericSupport& typing_;
+  Answers& values_;
+  CInferContext& ctx_;
+  Answers expanded_;  // N = N | complex and def f[T: T] lead back to themselves without any term being looked for
+  int depth_ = 0;
+};
+
+// Without parentheses, prefixes and the quotes of a forward reference.
+Term Bare(CDeduceCoreImpl& engine, Term hint) {
+  while (true) {
+    Term inner = engine._UnwrapTermAndPopPrefixes(hint);
+    if (inner->name.starts_with('"') || inner->name.starts_with('\''))
+      if (String quoted = ObjectForStringLiteral(inner->name)) inner = inner->scope->ExprIn(StripStr(quoted));
+    if (inner.get() == hint.get()) return hint->type_hint ? hint : hint->ReplaceTypeHint(true);
+    hint = inner;
+  }
+}
+
+bool NamesBuiltinType(CDeduceCoreImpl& engine, const Term& term, CInferContext& ctx) {
+  return std::ranges::any_of(engine.ResolveToResult(term, ctx)->resolved, [&](const Answer& single) {
+    return single->IsClass("type", true) && engine.Places().IsBuiltinLoc(single->loc());
+  });
+}
+
+// type[X]: the classes of the values that X describes.
+Result ClassesOf(CDeduceCoreImpl& engine, std::string_view subscripts, CScope& scope, CInferContext& ctx) {
+  std::vector<Answers> items = engine.Typing()._ResolveEachSubscript(subscripts, scope, true, ctx);
+  if (items.empty()) return NoAnswers();
+  Answers classes;
+  for (const Answer& value : items.front()) {
+    if (value->IsLiteral("None")) classes.Add(value);
+    else if (value->IsInstance()) classes.Add(CreateSingleResolvedForClass(value->loc(), value->GetClassNameOfInstance()));
+  }
+  return ResolveResult(std::move(classes));
+}
+
+}  // namespace
+
+Result CDeduceCoreImpl::ResolveAsHint(const Term& hint, CInferContext& ctx) {
+  return ResolveToResult(hint.For("type_hint").type_hint ? hint : hint->ReplaceTypeHint(true), ctx);
+}
+
+Result CDeduceCoreImpl::_ResolveHintImpl(const Term& written, CInferContext& ctx) {
+  Term hint = Bare(*this, written);
+  std::string_view text = hint->name;
+  if (text == "None") return Places().FetchSingleResolveds() ? ResolveResult({Places().fNoneInstanceSingle}) : NoAnswers();
+  if (Result members = _ResolvePossibleUnionTypeHint(hint, true, ctx, true)) return members;
+
+  std::optional<Answers> named;
+  if (Py_ssize_t bracket = FindNonNestedByte(text, '['); bracket > 0) {
+    CScope& scope = hint->scope.For("ExprIn");
+    Term base = scope.ExprIn(text.substr(0, bracket));
+    String form = Typing().GetSpecialFormCanonicalName(base, ctx);
+    if (form ? form == "Type" : NamesBuiltinType(*this, base, ctx)) return ClassesOf(*this, text.substr(bracket), scope, ctx);
+    if (form) named = Typing()._ResolveGetItemForSpecialForm(form, text.substr(bracket), scope, ctx);
+  }
+  if (!named) named = Resolve(hint->ReplaceTypeHint(false), ctx);
+
+  Answers values;
+  _AddResolvedsForNonHintAsHint(values, *named, hint, ctx);
+  return ResolveResult(std::move(values));
+}
+
+void CDeduceCoreImpl::_AddResolvedsForTypeHint(Answers& resolved, const Answer& single, CInferContext& ctx) {
+  py::Assert(single->IsTypeHint());
+  resolved.Add(ResolveToResult(FullyScopedNameWithScope(single->scope, single->GetTypeHintBytes(), true), ctx)->resolved);
+}
+
+void CDeduceCoreImpl::_AddResolvedsForNonHintAsHint(Answers& values, const Answers& named, const Term& hint,
+                                                    CInferContext& ctx) {
+  HintReading(*this, values, ctx).Add(named, hint);
+}
+
+void CDeduceCoreImpl::_AddResolvedsForHintTypeVar(Answers& values, const Answer& type_var, const Term& hint,
+                                                  CInferContext& ctx) {
+  HintReading(*this, values, ctx).AddTypeVar(type_var, hint);
+}
+
+std::optional<Answers> CDeduceCoreImpl::_ResolveKnownTypeVarBinding(const Term& type_var, bool type_hint_context,
+                                                                    CInferContext& ctx) {
+  Term term = _UnwrapTermAndPopPrefixes(type_var);
+  if (term->scope.For("IsTopLevelModule").IsTopLevelModule()) return {};
+  if (term->scope->IsInstance()) term = term->scope->ClassForInstance()->ExprIn(term->name);
+
+  py::Ref<CDeducedTraits> generic = Details().GetDetails(term->scope, ctx);
+  if (!generic || !generic->UsesTypeVar(term->name, term->loc)) return {};
+  Term binding = generic->GetTypeVarSubstitionDict(term->loc).Get(term->name);
+  if (!binding || binding == term) return Answers();
+  return type_hint_context ? ResolveHint(binding, ctx) : Resolve(binding, ctx);
+}

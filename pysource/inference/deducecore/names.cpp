@@ -1,0 +1,194 @@
+// What a name is: its records, each turned into answers by its kind. A hint that names a type outranks them all.
+#include "pysource/inference/constantdata/constantdata.hpp"
+#include "pysource/inference/deducecore/engine.hpp"
+#include "pysource/inference/deducecursors/single_resolved_iter.hpp"
+#include "pysource/inference/deducehints/deducehints.hpp"
+#include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
+
+namespace {
+
+// Takes the records of one name. Classes, defs and imports wait until all are known, because those of a stub decide
+// which of the others count.
+class Definitions {
+ public:
+  Definitions(CDeduceCoreImpl& engine, const Term& name, CInferContext& ctx)
+      : engine_(engine),
+        scope_(name->scope.For("loc")),
+        ctx_(ctx),
+        as_attrib_(name->name.starts_with('.') || scope_.IsInstance()) {}
+
+  void Take(const Answer& single) {
+    if (!single->IsLiteral("None") && ++count_ == 1) first_ = single;
+    switch (single->kind()) {
+      case kClassKind:
+      case kFunctionKind:
+      case kMethodKind:
+      case kUnboundMethodKind:
+        classes_and_defs_.Add(single);
+        break;
+      case kImportKind:
+      case kFromImportKind:
+        imports_.Add(single);
+        break;
+      case kModuleKind:
+      case kTypeParameterKind:
+      case kGenericTypeAliasKind:
+        found_.Add(single);
+        break;
+      case kSelfKind:
+        return AddSelf(*single);
+      case kInstanceKind:
+        return AddInstanceOfOwnClass(*single);
+      case kBuiltinClassKind:
+        found_.Add(SingleResolvedInfo(InfoBytes(Utf8Concat({kTypedLiteralPrefix, AfterPrefix(single->Text())})), {},
+                                      ModuleScopeName()));
+        break;
+      case kTypedLiteralKind:
+        return engine_.Literals()._AddResolvedsForLiteralSingle(found_, single, ctx_);
+      case kArgKind:
+        return found_.Add(engine_.Resolve(single->scope->ExprIn(single->ibytes), ctx_));
+      case kPlainEquivKind:
+        engine_._AddResolvedsForPlainEquiv(found_, single, as_attrib_, ctx_);
+        break;
+      case kExpressionEquivKind:
+        return engine_._AddResolvedsForExpressionEquiv(found_, single, ctx_);
+    }
+  }
+
+  Answers Finish() {
+    if (Answer alias = AsGenericAlias()) return {alias};
+    bool stub_defines = IsAnyInStub(classes_and_defs_), stub_imports = IsAnyInStub(imports_);
+
+    if (classes_and_defs_.size() > 1) engine_.Typing().RemoveRedundantSingles(classes_and_defs_);
+    for (const Answer& single : classes_and_defs_) {
+      if (stub_imports && !IsInStub(single)) continue;
+      if (single->IsClass()) found_.Add(single);
+      else engine_._AddResolvedsForDefInfoBytes(found_, single, as_attrib_, &scope_, ctx_);
+    }
+    if (!stub_defines)
+      for (const Answer& import : imports_)
+        found_.Add(engine_.ResolveInImportNamespace(import->loc(), import->GetImportName(),
+                                                    import->kind() == kFromImportKind, ctx_));
+    return std::move(found_);
+  }
+
+ private:
+  void AddSelf(const CSingleResolvedInfo& parameter) {
+    if (FindLastScopeNameSep(parameter.scope_name()) < 0) return;
+    ScopeName cls = ParentScopeName(parameter.scope_name());
+    py::Assert(!IsInstanceScope(cls));
+    found_.Add(CreateSingleResolvedForInstance(parameter.loc(), cls));
+  }
+
+  // What a class has as its "return".
+  void AddInstanceOfOwnClass(const CSingleResolvedInfo& single) {
+    if (!AfterPrefix(single.Text()).empty()) py::Raise(PyExc_NotImplementedError);
+    ScopeName instance = GetInstanceNameForClass(single.scope->LeafName(true, true));
+    engine_._AddResolvedsForInstanceName(found_, single.scope->Parent().For("ExprIn").ExprIn(instance), ctx_);
+  }
+
+  Answer AsGenericAlias() {
+    if (count_ != 1) return {};
+    // A mere name has just been resolved. In a circle nothing is cached, and a second time would double every level.
+    bool is_mere_name = first_->Text().find_first_of("[|") == std::string_view::npos;
+    if (is_mere_name && !engine_.Typing().IsTypeVar(found_)) return {};
+    return engine_._ResolveImplicitTypeAlias(first_, ctx_);
+  }
+
+  bool IsInStub(const Answer& single) const { return engine_.Places().IsPyiLocation(single->loc()); }
+  bool IsAnyInStub(const Answers& singles) const {
+    return std::ranges::any_of(singles, [&](const Answer& single) { return IsInStub(single); });
+  }
+
+  CDeduceCoreImpl& engine_;
+  CScope& scope_;
+  CInferContext& ctx_;
+  const bool as_attrib_;  // only then are methods bound and properties read
+
+  Answers found_, classes_and_defs_, imports_;
+  int count_ = 0;  // of the records, but for those that say None
+  Answer first_;
+};
+
+bool MayHoldHint(const LookupResult& result) { return InfoContains(result.records, kTypeHintPrefix); }
+
+}  // namespace
+
+Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext& ctx) {
+  LookupResults results = LookupName(term, ctx, {.non_none_only = true});
+  if (results.empty()) return NoAnswers();
+
+  if (std::ranges::any_of(results, MayHoldHint)) {
+    Answers declared;
+    for (const Answer& hint : CSingleResolvedIter(results, *this, ctx, KindsOf(_kTypeHintOnly)))
+      _AddResolvedsForTypeHint(declared, hint, ctx);
+    if (!declared.empty()) return ResolveResult(std::move(declared));
+  }
+
+  Definitions definitions(*this, term, ctx);
+  for (const Answer& single : CSingleResolvedIter(results, *this, ctx, KindsOf(_kFilterForResolveInfoBytes)))
+    definitions.Take(single);
+  return ResultUnlessEmpty(definitions.Finish());
+}
+
+void CDeduceCoreImpl::_AddResolvedsForDefInfoBytes(Answers& resolved, const Answer& def, bool as_attrib,
+                                                   CScope* before_scope, CInferContext& ctx) {
+  if (!as_attrib) return void(resolved.Add(def));
+  PropertyPart part = PropertyPartOf(def, ctx);
+  if (part == PropertyPart::kSetterOrDeleter) return;
+  // A getter is bound too: its hint may say Self.
+  Answer bound = def->IsUnboundMethod() && before_scope ? Callables().MakeBoundMethod(def, *before_scope, ctx) : def;
+  if (part == PropertyPart::kGetter) resolved.Add(_ResolveCall({ResolveResult({bound})}, "()", ctx)->resolved);
+  else resolved.Add(bound);
+}
+
+Result CDeduceCoreImpl::_AddResolvedsForPlainEquiv(Answers& resolved, const Answer& single, bool as_attrib,
+                                                   CInferContext& ctx) {
+  if (as_attrib && _AddResolvedsForProperty(resolved, single, ctx)) return {};
+  std::string_view expr = single->GetPlainEquivBytes();
+  if (expr.empty()) return {};
+  Term term = FullyScopedNameWithScope(single->scope, expr);
+  if (single->IsInstanceEquiv()) {
+    _AddResolvedsForInstanceName(resolved, term, ctx);
+    return {};
+  }
+  Result equal = ResolveToResult(term, ctx);
+  resolved.Add(equal->resolved);
+  return equal;
+}
+
+void CDeduceCoreImpl::_AddResolvedsForExpressionEquiv(Answers& resolved, const Answer& single, CInferContext& ctx) {
+  std::string_view expr = AfterPrefix(single->Text());
+  bool is_item = expr.starts_with('(') && expr.ends_with(")[]") && expr != "()[]";  // for x in a + b
+  if (is_item) expr.remove_suffix(kIterationSubscript.size());
+  ParsedText tree(expr);
+  if (!tree) return;
+  Result value = _ResolveNode(&*tree, single->scope.For("ExprIn"), ctx);
+  resolved.Add((is_item ? _ResolveIterItem({value}, ctx) : value)->resolved);
+}
+
+void CDeduceCoreImpl::_AddResolvedsForInstanceName(Answers& resolved, const Term& instance_name, CInferContext& ctx) {
+  if (!IsInstanceScope(instance_name->name)) return;
+  ScopeName cls_name = GetClassForInstanceName(instance_name->name);
+  if (cls_name == "None") return;
+  for (const Answer& cls : Resolve(FullyScopedNameWithScope(instance_name->scope, cls_name), ctx)) {
+    if (cls->IsClass()) {
+      resolved.Add(CreateSingleResolvedForInstance(cls->loc(), cls->GetDefinedScopeName()));
+    } else if (TextPiece hint = cls->GetInstanceHintFromClassHint(); !hint.IsNone()) {  // the A of Type[A]
+      Answer placed = _SingleResolvedInfo(hint.ToBytes(), *cls->scope, cls->conditional);
+      resolved.Add(placed->ReplaceInfoBytes(InfoBytes(Utf8Concat({cls->Prefix(), placed->ibytes}))));
+    }
+  }
+}
+
+bool CDeduceCoreImpl::IsNameBuiltin(const Term& term, CInferContext& ctx) {
+  const String& name = term->name;
+  if (name == "None" || name == "True" || name == "False" || name == "None|0|") return true;
+  if (!Typing()._fBuiltinNames.Contains(RemoveAllScopeIndicies(name))) return false;
+  if (Places().IsBuiltinLoc(term->loc) || Places().IsTypingLoc(term->loc)) return true;
+
+  Result result = ResolveToResult(term->type_hint ? term->ReplaceTypeHint(false) : term, ctx);
+  return !result->resolved.empty() && std::ranges::all_of(result->resolved, [&](const Answer& single) {
+    return single->IsClass(name, true) && Places().IsBuiltinLoc(single->loc());
+  });
+}

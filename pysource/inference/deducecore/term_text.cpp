@@ -1,0 +1,70 @@
+#include "pysource/inference/deducecore/term_text.hpp"
+
+#include "pysource/records/namefacts/expression_text.hpp"
+#include "pysource/text/codelexer/codelexer.hpp"
+
+namespace {
+
+using Form = TermCut::Form;
+
+bool IsOperator(int id, std::string_view text) {
+  if (id == kTokenId_NAME) return text == "not" || text == "and" || text == "or" || text == "in" || text == "is";
+  return (id >= kTokenId_PLUS && id <= kTokenId_GREATER) || (id >= kTokenId_EQEQUAL && id <= kTokenId_DOUBLESTAR) ||
+         id == kTokenId_PERCENT || id == kTokenId_DOUBLESLASH || id == kTokenId_AT;
+}
+
+bool BeginsTrailer(int id) {
+  return id == kTokenId_DOT || id == kTokenId_LPAR || id == kTokenId_LSQB || id == kTokenId_LBRACE;
+}
+
+// The name of a scope, whose bars and angle brackets are no operators.
+bool NamesScope(std::string_view text) {
+  if (!text.starts_with('<')) return IsSingleNameWithSuffixes(text);
+  size_t closing = text.find('>');
+  if (closing == text.npos) return false;
+  std::string_view index = text.substr(closing + 1);
+  return index.empty() || (index.starts_with('|') && index.ends_with('|'));
+}
+
+bool IsWholeTrailer(std::string_view part) {
+  switch (part.front()) {
+    case '(':
+      return part.ends_with(')');
+    case '[':
+      return part.ends_with(']');
+    case '{':
+      return part.ends_with('}');
+    default:
+      return NamesScope(StripStr(part.substr(1)));
+  }
+}
+
+}  // namespace
+
+TermCut CutLastTrailer(std::string_view text) {
+  text = StripStr(text);
+  // Names, with or without the dot, are most of all terms. One that ends in ":" has its subscripts inside.
+  if (!text.ends_with(']') && NamesScope(text.substr(text.starts_with('.')))) return {Form::kOnePart, {}, text};
+
+  size_t start = 0, count = 0;  // of the part that is being read, and of those before it
+  bool has_operator = false, begins_as_trailer = false;
+  auto end_part = [&](size_t end) {
+    std::string_view part = StripStr(text.substr(start, end - start));
+    if (count == 0 && has_operator && !NamesScope(part.substr(part.starts_with('.')))) return Form::kOperation;
+    bool is_whole = count == 0 && !begins_as_trailer ? !part.empty() : IsWholeTrailer(part);
+    return !is_whole ? Form::kUnreadable : count == 0 ? Form::kOnePart : Form::kTrailer;
+  };
+  for (CStringTokenizer token(text); !token.fDone; token.Next()) {
+    if (token.fPriorNestingCount != 0) continue;
+    if (!BeginsTrailer(token.fTokenID)) {
+      has_operator = has_operator || IsOperator(token.fTokenID, token.CurrTok());
+    } else if (token.fStartPos == 0) {
+      begins_as_trailer = true;
+    } else {
+      if (Form form = end_part(token.fStartPos); form == Form::kOperation || form == Form::kUnreadable) return {form, {}, {}};
+      start = token.fStartPos;
+      ++count;
+    }
+  }
+  return {end_part(text.size()), StripStr(text.substr(0, start)), text.substr(start), count == 1};
+}

@@ -1,0 +1,90 @@
+// One trailer applied to what stands before it. Types that mean more than their records say are asked first.
+#include "pysource/facts/blockfacts/diagnostics.hpp"
+#include "pysource/inference/constantdata/literal_support.hpp"
+#include "pysource/inference/deducecore/engine.hpp"
+#include "pysource/inference/deducehints/deducehints.hpp"
+#include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
+#include "pysource/inference/deducequirks/deducequirks.hpp"
+#include "pysource/records/namefacts/expression_text.hpp"
+
+namespace {
+
+// Empty for what has no attributes.
+py::Ref<CScope> ScopeOfAttributes(const Answer& owner) {
+  switch (owner->kind()) {
+    case kTypeHintKind:
+    case kInferredTypeHintKind:
+      return {};
+    case kModuleKind:
+      return owner->scope;
+    case kClassKind:
+    case kFunctionKind:
+    case kMethodKind:
+    case kUnboundMethodKind:
+      return owner->GetDefinedScope();
+    case kInstanceKind:
+      return owner->GetInstanceScope();
+    case kTypedLiteralKind:
+      return owner->ClassNameMatches("None") ? nullptr : owner->GetInstanceScope();
+    default:
+      PrintLine(py::Format("_ResolveGetAttr(): why? %S", owner.get()));
+      return owner->scope;
+  }
+}
+
+// "[i, j]" as what __getitem__ is called with.
+std::string AsArguments(std::string_view subscript) {
+  std::string_view inside = subscript.substr(1, subscript.size() - 2);
+  return FindNonNestedByte(inside, ':') >= 0 ? "(slice())" : "(" + std::string(inside) + ")";
+}
+
+}  // namespace
+
+Result CDeduceCoreImpl::_ResolveGetAttr(const TrailerBase& base, std::string_view part, CInferContext& ctx) {
+  if (part.size() < 2 || part.front() != '.') return NoAnswers();
+  Answers owners = TypingReplaced(base, ctx);
+  if (ctx.fLoggingEnabled) ctx.Log("ResolveGetAttr %r of %r", part, Frozen{owners});
+
+  SpecialCased special = SpecialCases().ResolveGetAttr(owners, part, ctx);
+  Answers found = std::move(special.answer).value_or(Answers());
+  String attribute(part);
+  for (const Answer& owner : special.remaining)
+    if (py::Ref<CScope> scope = ScopeOfAttributes(owner); scope && scope->loc)
+      found.Add(ResolveToResult(scope->ExprIn(attribute), ctx)->resolved);
+  return ResolveResult(std::move(found));
+}
+
+Result CDeduceCoreImpl::_ResolveGetItem(const TrailerBase& base, std::string_view part, CScope* subscript_scope,
+                                        CInferContext& ctx) {
+  if (part == kIterationSubscriptStr) return _ResolveIterItem(base, ctx);
+  if (std::optional<Answers> specialized = Typing().ResolveTypingGetItem(base.result->resolved, part, subscript_scope, ctx))
+    return ResolveResult(std::move(*specialized));
+
+  SpecialCased special = SpecialCases().ResolveGetItem(TypingReplaced(base, ctx), part, ctx);
+  Answers found = std::move(special.answer).value_or(Answers());
+  Result getitem = _ResolveGetAttr({ResolveResult(special.remaining, special.remaining)}, ".__getitem__", ctx);
+  if (!getitem->resolved.empty()) found.Add(_ResolveCall({getitem}, AsArguments(part), ctx)->resolved);
+  return ResolveResult(std::move(found));
+}
+
+Result CDeduceCoreImpl::_ResolveCall(const TrailerBase& base, std::string_view trailer, CInferContext& ctx) {
+  if (trailer.size() < 2 || trailer.front() != '(' || trailer.back() != ')') return NoAnswers();
+  Answers callees = TypingReplaced(base, ctx);
+  if (callees.empty()) return NoAnswers();
+
+  SpecialCased special = SpecialCases().ResolveCall(callees, trailer, ctx);
+  if (special.answer) return ResolveResult(std::move(*special.answer));
+
+  Answers found;
+  for (const Answer& callee : Callables().FindMatchingCallables(special.remaining, trailer, true, ctx))
+    _AddResolvedsForSingleCallable(found, callee, trailer, ctx);
+  Literals()._ReplaceTypedLiteralSingles(found, ctx);
+  return ResolveResult(std::move(found));
+}
+
+Result CDeduceCoreImpl::_ResolveIterItem(const TrailerBase& base, CInferContext& ctx) {
+  Result iter = _ResolveGetAttr(base, ".__iter__", ctx);
+  if (iter->resolved.empty()) return _ResolveCall({_ResolveGetAttr(base, ".__getitem__", ctx)}, "(-1)", ctx);
+  Result iterator = _ResolveCall({iter}, "()", ctx);
+  return _FindResolvedsForSlotResult(iterator, Places().GetPythonMajorVersion() == 2 ? ".next" : ".__next__", ctx);
+}

@@ -1,0 +1,149 @@
+// Answers that only stand for others: aliases, hints, type parameters and special forms. They are kept as they are
+// until something steps through them, and are then replaced.
+#include "pysource/inference/deducecore/engine.hpp"
+#include "pysource/inference/deducedtraits/deducedtraits.hpp"
+#include "pysource/inference/deducehints/deducehints.hpp"
+#include "pysource/records/namefacts/expression_text.hpp"
+
+namespace {
+
+constexpr size_t kMaxAliasDepth = 100;
+
+enum class Construct { kNone, kHint, kAlias, kInstanceOfAlias, kTypeParameter, kSpecialForm };
+
+bool StandsForItself(SpecialForm form, const Answer& single) {
+  using enum SpecialForm;
+  if (form == kTypeVar) return !single->HasSubscripts();
+  return form == kNone || form == kAny || form == kLiteral || form == kNewType || form == kGeneric || form == kProtocol;
+}
+
+Construct ConstructOf(CDeduceCoreImpl& engine, const Answer& single) {
+  if (single->IsTypeHint()) return Construct::kHint;
+  if (single->kind() == kGenericTypeAliasKind) return Construct::kAlias;
+  if (single->kind() == kTypeParameterKind) return Construct::kTypeParameter;
+  if (single->IsInstance(false) && ScopeNameOps().IsTypeAliasPseudoName(single->scope_name()))
+    return Construct::kInstanceOfAlias;
+  return StandsForItself(engine.Typing().SpecialFormOf(single), single) ? Construct::kNone : Construct::kSpecialForm;
+}
+
+// Nothing where the alias leads back to itself.
+Answers ExpandAlias(CDeduceCoreImpl& engine, CScope& alias, const Term& definition, Scopes expanding,
+                    CInferContext& ctx) {
+  // Aliases that branch into each other take their time out of the cache, which doesn't look at the clock.
+  if (!expanding.Add(alias.Unspecialized()) || expanding.size() > kMaxAliasDepth || ctx.OutOfTime()) return {};
+  Answers members = engine.Resolve(definition, ctx);
+  engine._ReplaceTypingConstructs(members, expanding, ctx);
+  return members;
+}
+
+Answers ValuesOfTypeParameter(CDeduceCoreImpl& engine, const Answer& parameter, CInferContext& ctx) {
+  Answers values;
+  if (PackedOps().UnpackTypeParameter(parameter->Text())->expr) {
+    Term term = FullyScopedNameWithScope(parameter->scope, parameter->scope.For("LeafName").LeafName());
+    engine._AddResolvedsForNonHintAsHint(values, engine.Typing().ResolveUnboundTypeVar(term, parameter, ctx), {}, ctx);
+  }
+  if (values.empty()) values.Add(CreateSingleResolvedForClass(engine.Places().GetTypingLoc(), ScopeName("Any|0|")));
+  return values;
+}
+
+// None when the answer stays.
+std::optional<Answers> Replacement(CDeduceCoreImpl& engine, const Answer& single, const Scopes& expanding,
+                                   CInferContext& ctx) {
+  switch (ConstructOf(engine, single)) {
+    case Construct::kHint:
+      return engine.Resolve(FullyScopedNameWithScope(single->scope, single->GetTypeHintBytes(), true), ctx);
+    case Construct::kAlias: {
+      UnpackedTypeAlias alias = PackedOps().UnpackTypeAlias(single->Text());
+      py::Ref<CScope> scope = single->scope.For("ChildTypeAliasScope").ChildTypeAliasScope(alias.name);
+      return ExpandAlias(engine, *scope, scope->ExprIn(alias.definition), expanding, ctx);
+    }
+    case Construct::kInstanceOfAlias: {
+      py::Ref<CTypeAliasDetails> alias = engine.Details().GetTypeAliasDetails(single->scope, ctx);
+      if (!alias) return {};
+      Term definition = FullyScopedNameWithScope(alias->fDefinedScope, alias->fDefinition, true);
+      return ExpandAlias(engine, *single->scope, definition, expanding, ctx);
+    }
+    case Construct::kTypeParameter:
+      return ValuesOfTypeParameter(engine, single, ctx);
+    case Construct::kSpecialForm:
+      return engine.Typing().ExpandSpecialForm(single, ctx);
+    default:
+      return {};
+  }
+}
+
+// A name, with attributes and subscripts but without calls and slices.
+bool HasFormOfType(std::string_view expr) {
+  std::optional<Trailers> parts = SplitTrailers(expr);
+  if (!parts || parts->empty() || !IsSingleNameToken(parts->front())) return false;
+  return std::ranges::none_of(*parts, [](std::string_view part) {
+    return part.starts_with('(') || (part.starts_with('[') && FindNonNested(part, ":", 1, part.size() - 1) >= 0);
+  });
+}
+
+}  // namespace
+
+void CDeduceCoreImpl::_ReplaceTypingConstructs(Answers& resolved, const Scopes& expanding_aliases, CInferContext& ctx) {
+  Answers replaced, replacements;
+  for (const Answer& single : resolved) {
+    if (std::optional<Answers> replacement = Replacement(*this, single, expanding_aliases, ctx)) {
+      replaced.Add(single);
+      replacements.Add(*replacement);
+    }
+  }
+  if (replaced.empty()) return;
+  resolved.RemoveIf([&](const Answer& single) { return replaced.Contains(single); });
+  resolved.Add(replacements);
+}
+
+Answers CDeduceCoreImpl::_EnsureTypingReplaced(const Term& term, CResolveResult& result, CInferContext& ctx) {
+  if (result.typing_replaced) return *result.typing_replaced;
+  Answers replaced = result.resolved;
+  if (!term) {
+    _ReplaceTypingConstructs(replaced, {}, ctx);
+    return *(result.typing_replaced = replaced);
+  }
+  SubContext sub(ctx);
+  sub->SetWholeExpr(term, false);
+  _ReplaceTypingConstructs(replaced, {}, sub);
+  // Kept only if the cache's entry now rests on what was read here too. Else it would outlive an edit of an alias.
+  if (ResolvedCache().UpdateCachedResult(term, Result(&result), sub)) result.typing_replaced = replaced;
+  return replaced;
+}
+
+// Mostly there is nothing to replace, and then nothing is read that the cache would have to know of.
+Answers CDeduceCoreImpl::TypingReplaced(const TrailerBase& base, CInferContext& ctx) {
+  CResolveResult& result = *base.result;
+  auto stays = [&](const Answer& single) { return ConstructOf(*this, single) == Construct::kNone; };
+  if (!result.typing_replaced && std::ranges::all_of(result.resolved, stays)) result.typing_replaced = result.resolved;
+  return _EnsureTypingReplaced(base.term, result, ctx);
+}
+
+Answer CDeduceCoreImpl::_ResolveImplicitTypeAlias(const Answer& assigned, CInferContext& ctx) {
+  std::string_view expr = assigned->Text();
+  if (assigned->kind() == kExpressionEquivKind) expr = PackedOps().UnpackExpression(expr);
+  else if (assigned->kind() == kPlainEquivKind) expr = PackedOps().UnpackPlainEquiv(expr);
+  else return {};
+  String name = ctx.fWholeExpr.For("name").name;
+  if (expr.empty() || !name || !PyUnicode_IsIdentifier(name.get())) return {};
+  if (FindNonNestedByte(expr, '(') >= 0) return {};  // calls, the usual case, need no splitting
+
+  TextPieces members = NonNestedSplit(expr, '|', true);
+  if (!std::ranges::all_of(members, HasFormOfType)) return {};
+  TypeVarNames type_vars, seen;
+  for (std::string_view member : members)
+    Typing()._AddTypeVarNamesFromTypeExpr(member, assigned->scope.For("loc"), type_vars, seen, ctx);
+  if (type_vars.empty()) return {};
+
+  std::string parameters;
+  for (const String& type_var : type_vars) parameters.append(parameters.empty() ? "[" : ",").append(type_var.view());
+  return SingleResolvedInfoWithScope(PackedOps().PackTypeAlias(name, parameters + "]", expr), assigned->scope);
+}
+
+Details CDeduceCoreImpl::_GetDetailsForSubscriptableHintTerm(const Term& term, CInferContext& ctx) {
+  py::Assert(!term->name.empty());
+  Answers named = Resolve(term, ctx);
+  if (named.size() == 1 && named.front()->IsClass() && !Typing().IsSpecialForm(named.front()))
+    return Details().GetDetails(named.front(), ctx);
+  return Details().GetTypeAliasDetailsForName(term, ctx);
+}
