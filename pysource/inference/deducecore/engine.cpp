@@ -153,5 +153,5 @@ Result CDeduceCoreImpl::ComputeAndStore(const Term& term, CInferContext& own_ctx
 }
 
 Answers CDeduceCoreImpl::ReduceResolved(const Answers& resolved, bool keep_any, bool keep_hints, CInferContext& ctx) {
-  return ResolvedReducer(*this, keep_hints, keep_any)->ReduceResolved(resolved, ctx);
+  return ReduceAnswers(*this, resolved, {.keep_hints = keep_hints, .keep_any = keep_any}, ctx);
 }

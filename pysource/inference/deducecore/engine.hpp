@@ -25,6 +25,7 @@ class COperatorExpression;
 struct tIsDefinedFlags;
 
 using Result = py::Ref<CResolveResult>;
+using ExactFrozenset = py::Exact<&PyFrozenSet_Type>;
 
 // What a trailer is applied to.
 struct TrailerBase {
@@ -213,5 +214,4 @@ inline CScope& ScopeOfWholeExpr(const CInferContext& ctx) { return ctx.fWholeExp
 String FullTextOfNode(CNode* node);
 
 void RegisterEngineInterface(py::Module& m);
-void RegisterEngine(py::Module& m);
 void RegisterConditionEvaluator(py::Module& m);
