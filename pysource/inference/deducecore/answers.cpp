@@ -45,9 +45,11 @@ struct Place {
     std::string_view payload = AfterPrefix(record);
     if (kind == kTypedLiteralKind) {
       MoveToModule(places.GetBuiltinLoc());
-    } else if ((kind == kTypeHintKind || kind == kInferredTypeHintKind) && payload.starts_with(kTypingModuleSymbolDot)) {
+    } else if ((kind == kTypeHintKind || kind == kInferredTypeHintKind) &&
+               payload.starts_with(kTypingModuleSymbolDot)) {
       MoveToModule(places.GetTypingLoc());
-      record = InfoBytes(Utf8Concat({record.view().substr(0, kPrefixLen), payload.substr(kTypingModuleSymbolDot.size())}));
+      record =
+          InfoBytes(Utf8Concat({record.view().substr(0, kPrefixLen), payload.substr(kTypingModuleSymbolDot.size())}));
     }
   }
 };

@@ -51,7 +51,8 @@ struct BuiltinCall {
   void AddType() const {
     if (ParseInvokeArgs(String(trailer)).size() != 1) return;  // with three it makes a class
     for (const Answer& value : ValuesOf(ParseSingleInvokeArg(String(trailer), 0)))
-      if (value->IsInstance()) resolved.Add(CreateSingleResolvedForClass(value->loc(), value->GetClassNameOfInstance()));
+      if (value->IsInstance())
+        resolved.Add(CreateSingleResolvedForClass(value->loc(), value->GetClassNameOfInstance()));
   }
 
   void AddSuper() const {
@@ -106,7 +107,8 @@ void CDeduceCoreImpl::_AddResolvedsForSingleCallable(Answers& resolved, const An
     };
     // The def line keeps the def's subscripts: only so do Self and what the call has bound reach the hint.
     if (def->return_hint)
-      return add_unless_wrapped(ResolveHint(FullyScopedNameWithScope(body->GetDefLineScope(), def->return_hint, true), ctx));
+      return add_unless_wrapped(
+          ResolveHint(FullyScopedNameWithScope(body->GetDefLineScope(), def->return_hint, true), ctx));
     if (Answers yielded = Resolve(body->ExprIn(String::Constant<"yield">()), ctx); !yielded.empty())
       return add_unless_wrapped({InferredHint(callee, "Iterator", _TypeHintForResolved(yielded, *body, ctx))});
   }
@@ -144,7 +146,8 @@ bool CDeduceCoreImpl::_IsDecoratedWithContextManager(CDefInfo* unpacked, const A
   };
   return std::ranges::any_of(unpacked->Decorators(), [&](const String& decorator) {
     py::Ref<CScope> body = def.For("GetDefinedScope").GetDefinedScope();
-    return body && std::ranges::any_of(Resolve(FullyScopedNameWithScope(body->Parent(), decorator), ctx), is_contextmanager);
+    return body &&
+           std::ranges::any_of(Resolve(FullyScopedNameWithScope(body->Parent(), decorator), ctx), is_contextmanager);
   });
 }
 

@@ -12,7 +12,8 @@ constexpr std::string_view kVersionInfo = "sys.version_info";
 std::optional<bool> TestVersion(std::string_view condition, CPlaceStash& places) {
   String version(py::Format("%R", places.GetPythonVersionTriple().OrNone()));
   std::string text = "(";  // so that it may span lines
-  for (size_t at; (at = condition.find(kVersionInfo)) != condition.npos; condition.remove_prefix(at + kVersionInfo.size()))
+  for (size_t at; (at = condition.find(kVersionInfo)) != condition.npos;
+       condition.remove_prefix(at + kVersionInfo.size()))
     text.append(condition.substr(0, at)).append(version.view());
   return EvaluateVersionTest(text.append(condition) + ")");
 }
@@ -21,7 +22,8 @@ std::optional<bool> TestHasattr(CSimpleConditionEvaluator& evaluator, const Info
                                 CInferContext& ctx) {
   auto all = py::As<std::vector<String>>(Tokenize(condition.get()));
   std::span<const String> tokens = all;
-  if (tokens.size() >= 2 && tokens.front() == "(" && tokens.back() == ")") tokens = tokens.subspan(1, tokens.size() - 2);
+  if (tokens.size() >= 2 && tokens.front() == "(" && tokens.back() == ")")
+    tokens = tokens.subspan(1, tokens.size() - 2);
   bool is_negated = !tokens.empty() && tokens.front() == "not";
   std::optional<bool> has = evaluator._EvalHasattr(tokens.subspan(is_negated), scope, ctx);
   return has ? std::optional(*has != is_negated) : has;

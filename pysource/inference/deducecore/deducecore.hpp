@@ -21,7 +21,6 @@ class CInferContext;
 class CIsDefinedSupport;
 class CLiteralSupport;
 class CLogger;
-class CNode;
 class CPlaceStash;
 class CResolveResult;
 class CSingleResolvedIter;
@@ -149,6 +148,3 @@ class CDeduceCore : public CDestroyable {
   // Without the parentheses around it, and moved to the place that its prefixes name. The very term when it has none.
   virtual Term _UnwrapTermAndPopPrefixes(const Term& term);
 };
-
-// The syntax tree of an expression or statement; empty when it doesn't parse.
-py::Ref<CNode> ParseTextToNode(std::string_view text);

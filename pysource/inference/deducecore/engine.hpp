@@ -21,6 +21,7 @@
 
 class CDeducedTraits;
 class CInfoCache;
+class CNode;
 class COperatorExpression;
 struct tIsDefinedFlags;
 
@@ -198,7 +199,7 @@ class CDeduceCoreImpl final : public CDeduceCore {
 
 // The module makes these when it starts.
 extern py::Variable _gEmptyResolveResult;
-extern py::Variable _kDefInfoOnly, _kClassOrDefInfoOnly, _kFilterForResolveInfoBytes, _kTypeHintOnly;
+extern py::Variable _kDefInfoOnly, _kClassOrDefInfoOnly, _kFilterForResolveInfoBytes, kTypeHintKindFilter;
 extern py::Variable gLocationModule, gManagerModule;  // the IDE's
 
 inline Result NoAnswers() { return Result(_gEmptyResolveResult.value); }

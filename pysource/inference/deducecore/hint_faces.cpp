@@ -22,7 +22,8 @@ py::Object FindConstructorOfInstance(Engine& engine, Answer instance, PyObject* 
     auto [term, answers, below] = py::As<std::tuple<py::Object, py::Object, py::Object>>(step);
     if (!py::Check(PySequence_Contains(answers.get(), instance.OrNone()))) continue;
     if (is_return_of_class(py::As<Term>(term).For("name"))) return parent_term;
-    if (py::Object found = FindConstructorOfInstance(engine, instance, below.get(), term); !found.IsNone()) return found;
+    if (py::Object found = FindConstructorOfInstance(engine, instance, below.get(), term); !found.IsNone())
+      return found;
   }
   return {};
 }
@@ -44,7 +45,8 @@ String ExtractYieldType(Engine&, PyObject* resolved) {
 void AddCalls(EngineType& type) {
   AddStep<&Engine::_AddResolvedsForSingleCallable>(type, "_AddResolvedsForSingleCallable",
                                                    {{"resolved"}, {"call_info"}, {"trailer"}, {"ctx"}});
-  AddStep<&TransformReturn>(type, "_TransformContextManagerReturn", {{"ret_set"}, {"unpacked"}, {"call_info"}, {"ctx"}});
+  AddStep<&TransformReturn>(type, "_TransformContextManagerReturn",
+                            {{"ret_set"}, {"unpacked"}, {"call_info"}, {"ctx"}});
   AddStep<[](Engine& engine, CDefInfo* unpacked, Answer def, Ctx& ctx) {
     return engine._IsDecoratedWithContextManager(unpacked, def, ctx);
   }>(type, "_IsDecoratedWithContextManager", {{"unpacked"}, {"call_info"}, {"ctx"}});
@@ -77,7 +79,8 @@ void AddHints(EngineType& type) {
   AddStep<&ResolveKnownTypeVarBinding>(type, "_ResolveKnownTypeVarBinding",
                                        {{"type_var_term"}, {"type_hint_context"}, {"ctx"}});
   AddStep<&Engine::_ResolvePossibleUnionTypeHint>(
-      type, "_ResolvePossibleUnionTypeHint", {{"fully_scoped"}, {"as_type_hint"}, {"ctx"}, {"resolve_optional", false}});
+      type, "_ResolvePossibleUnionTypeHint",
+      {{"fully_scoped"}, {"as_type_hint"}, {"ctx"}, {"resolve_optional", false}});
   AddStep<&Engine::_PopPrefixesFromWithinTypeHint>(type, "_PopPrefixesFromWithinTypeHint", {{"single"}, {"ctx"}});
   AddStep<[](Engine& engine, ExactFrozenset resolved, CScope& scope, Ctx& ctx) {
     return engine._TypeHintForResolved(AnswersIn(resolved), scope, ctx);

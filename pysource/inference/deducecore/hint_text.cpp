@@ -20,7 +20,8 @@ String NameOfClass(CDeduceCoreImpl& engine, const Answer& instance, CScope& read
 InfoBytes CDeduceCoreImpl::_TypeHintForResolved(const Answers& resolved, CScope& scope, CInferContext& ctx) {
   OrderedSet<InfoBytes> hints;
   for (const Answer& single : resolved) {
-    if (String literal = Typing()._GetLiteralHintForSingle(single)) hints.Add(BuildTypingExprForInferredTypeHint(literal));
+    if (String literal = Typing()._GetLiteralHintForSingle(single))
+      hints.Add(BuildTypingExprForInferredTypeHint(literal));
     else if (single->IsInstance()) hints.Add(InfoBytes(NameOfClass(*this, single, scope, ctx).view()));
   }
   if (hints.empty()) return BuildTypingExprForInferredTypeHint("Any");

@@ -27,7 +27,8 @@ class HintReading {
       return values_.Add(*bound);
     }
     if (!expanded_.Add(type_var)) return;
-    if (Answers limits = typing_.ResolveUnboundTypeVar(hint, type_var, ctx_); !limits.empty()) return AddExpansion(limits);
+    if (Answers limits = typing_.ResolveUnboundTypeVar(hint, type_var, ctx_); !limits.empty())
+      return AddExpansion(limits);
     if (Location typing = engine_.Places().GetTypingLoc())
       values_.Add(CreateSingleResolvedForInstance(typing, ScopeName("Any|0|")));
   }
@@ -81,7 +82,8 @@ class HintReading {
     Term receiver = def ? def->GetSelfTypeVarValue() : Term();
     if (!receiver) return;
     // A class method receives the class, but its Self is an instance all the same.
-    for (const Answer& value : engine_.ResolveHint(receiver, ctx_)) values_.Add(value->IsClass() ? InstanceOf(value) : value);
+    for (const Answer& value : engine_.ResolveHint(receiver, ctx_))
+      values_.Add(value->IsClass() ? InstanceOf(value) : value);
   }
 
   void AddSubscript(const Answer& form) {
@@ -136,7 +138,8 @@ Result ClassesOf(CDeduceCoreImpl& engine, std::string_view subscripts, CScope& s
   Answers classes;
   for (const Answer& value : items.front()) {
     if (value->IsLiteral("None")) classes.Add(value);
-    else if (value->IsInstance()) classes.Add(CreateSingleResolvedForClass(value->loc(), value->GetClassNameOfInstance()));
+    else if (value->IsInstance())
+      classes.Add(CreateSingleResolvedForClass(value->loc(), value->GetClassNameOfInstance()));
   }
   return ResolveResult(std::move(classes));
 }
@@ -150,7 +153,8 @@ Result CDeduceCoreImpl::ResolveAsHint(const Term& hint, CInferContext& ctx) {
 Result CDeduceCoreImpl::_ResolveHintImpl(const Term& written, CInferContext& ctx) {
   Term hint = Bare(*this, written);
   std::string_view text = hint->name;
-  if (text == "None") return Places().FetchSingleResolveds() ? ResolveResult({Places().fNoneInstanceSingle}) : NoAnswers();
+  if (text == "None")
+    return Places().FetchSingleResolveds() ? ResolveResult({Places().fNoneInstanceSingle}) : NoAnswers();
   if (Result members = _ResolvePossibleUnionTypeHint(hint, true, ctx, true)) return members;
 
   std::optional<Answers> named;
@@ -158,7 +162,8 @@ Result CDeduceCoreImpl::_ResolveHintImpl(const Term& written, CInferContext& ctx
     CScope& scope = hint->scope.For("ExprIn");
     Term base = scope.ExprIn(text.substr(0, bracket));
     String form = Typing().GetSpecialFormCanonicalName(base, ctx);
-    if (form ? form == "Type" : NamesBuiltinType(*this, base, ctx)) return ClassesOf(*this, text.substr(bracket), scope, ctx);
+    if (form ? form == "Type" : NamesBuiltinType(*this, base, ctx))
+      return ClassesOf(*this, text.substr(bracket), scope, ctx);
     if (form) named = Typing()._ResolveGetItemForSpecialForm(form, text.substr(bracket), scope, ctx);
   }
   if (!named) named = Resolve(hint->ReplaceTypeHint(false), ctx);
@@ -170,7 +175,8 @@ Result CDeduceCoreImpl::_ResolveHintImpl(const Term& written, CInferContext& ctx
 
 void CDeduceCoreImpl::_AddResolvedsForTypeHint(Answers& resolved, const Answer& single, CInferContext& ctx) {
   py::Assert(single->IsTypeHint());
-  resolved.Add(ResolveToResult(FullyScopedNameWithScope(single->scope, single->GetTypeHintBytes(), true), ctx)->resolved);
+  resolved.Add(
+      ResolveToResult(FullyScopedNameWithScope(single->scope, single->GetTypeHintBytes(), true), ctx)->resolved);
 }
 
 void CDeduceCoreImpl::_AddResolvedsForNonHintAsHint(Answers& values, const Answers& named, const Term& hint,

@@ -42,7 +42,8 @@ void ReportCutShort(const CScope& instance, const CInferContext& ctx, const py::
 void ReportIfOdd(const CScope& instance, const py::ListOf<Facts>& list, const CInferContext& ctx) {
   if (ctx.fIncomplete && ctx.fReasonIncomplete != CInferContext::kMissingImportStar) {
     py::Object needed = ctx.NeedsScans() ? py::ToPython(ctx.NeededScans()) : py::Object::None();
-    PrintLine(py::Format("  Returned info_list for %U is incomplete %S", instance.name.get(), ctx.fReasonIncomplete.OrNone()));
+    PrintLine(py::Format("  Returned info_list for %U is incomplete %S", instance.name.get(),
+                         ctx.fReasonIncomplete.OrNone()));
     PrintLine(py::Format("    needs_scan_dict: %R", needed.get()));
   } else if (list.empty()) {
     PrintLine(py::Format("  Empty info list for %U", instance.name.get()));
@@ -91,7 +92,9 @@ py::ListOf<Facts> CDeduceCoreImpl::_BuildInstanceScopeList(CScope& leaf_scope, c
   py::Ref<CClassDetails> cls = FindClass(*this, leaf_scope.ClassForInstance(), fallback_leaf_loc, ctx);
   if (!cls) return list;
 
-  auto add = [&](const CDeducedTraits& details) { list.Append(GetBlockFacts(*details.fDefinedScope->InstanceForClass(), ctx)); };
+  auto add = [&](const CDeducedTraits& details) {
+    list.Append(GetBlockFacts(*details.fDefinedScope->InstanceForClass(), ctx));
+  };
   add(*cls);
   for (auto base : cls->fAllBaseDetailsList) add(base.For("fDefinedScope"));
   return list;

@@ -141,9 +141,12 @@ static void AddOperations(py::Class<CDeduceCore>& type) {
   AddOperation<"_ReplaceTypingConstructs", py::Set, ExactFrozenset, Ctx>(
       type, {{"resolved"}, {"expanding_aliases"}, {"ctx"}});
   AddOperation<"_EnsureTypingReplaced", Term, Result, Ctx>(type, {{"term"}, {"result"}, {"ctx"}});
-  AddOperation<"LookupName", Term, Ctx, bool, bool, bool, bool>(
-      type, {{"fully_scoped"}, optional_ctx, {"non_none_only", false}, {"check_for_dummy_variable", true},
-             {"pyi_file_only", false}, {"use_primary_loc", true}});
+  AddOperation<"LookupName", Term, Ctx, bool, bool, bool, bool>(type, {{"fully_scoped"},
+                                                                       optional_ctx,
+                                                                       {"non_none_only", false},
+                                                                       {"check_for_dummy_variable", true},
+                                                                       {"pyi_file_only", false},
+                                                                       {"use_primary_loc", true}});
   AddOperation<"SingleResolvedIter", InfoBytes, CScope*, CKindFilter*, Ctx>(
       type, {{"compound_ibytes"}, {"default_scope"}, {"kind_filter", nullptr}, optional_ctx});
   AddOperation<"SingleIterFromLookupResults", py::List, Any, Ctx, bool>(

@@ -67,7 +67,8 @@ class ScopeSearch {
       // The name is there, so it doesn't matter what a star import would have brought.
       if (finding.primary && !finding.records.empty() && ctx_.fReasonIncomplete == CInferContext::kMissingImportStar)
         ctx_.ClearIncomplete();
-      if (finding.primary || leaf_only) return {finding.primary ? finding.primary : finding.secondary, facts->key, finding.records};
+      if (finding.primary || leaf_only)
+        return {finding.primary ? finding.primary : finding.secondary, facts->key, finding.records};
       if (finding.secondary && !in_secondary_.name) in_secondary_ = {finding.secondary, facts->key, finding.records};
       // What a class around a def assigns to the name is another variable.
       if (!finding.records.empty() && query_.include_names) passed_.push_back({{}, facts->key, finding.records});
@@ -91,7 +92,8 @@ class ScopeSearch {
     for (const LookupResult& passed : passed_) {
       if (passed.key == found.key) continue;
       const CScope& scope = *passed.key->for_scope;
-      InfoBytes place = PrefixWithLocationAndScope(NoRecords(), scope.loc == read_in ? Location() : scope.loc, scope.name);
+      InfoBytes place =
+          PrefixWithLocationAndScope(NoRecords(), scope.loc == read_in ? Location() : scope.loc, scope.name);
       for (std::string_view record : NonNestedParts(passed.records, ';'))
         all.append(all.empty() ? "" : ";").append(place.view()).append(record);
     }
@@ -145,7 +147,8 @@ LookupResults CDeduceCoreImpl::LookupName(const Term& term, CInferContext& ctx, 
     PrintLine(py::Format("LookupName() called with invalid arg: fully_scoped=%R", term.get()));
     return NotFound();
   }
-  Py_ssize_t last_dot = name.view().find('.', 1) == std::string_view::npos ? -1 : FindLastNonNested(name, ".", 1 * name.starts_with('.'));
+  Py_ssize_t last_dot =
+      name.view().find('.', 1) == std::string_view::npos ? -1 : FindLastNonNested(name, ".", 1 * name.starts_with('.'));
   return last_dot < 0 ? _LookupSinglePartName(term, ctx, options) : _LookupMultiPartName(term, last_dot, ctx, options);
 }
 
@@ -183,7 +186,8 @@ LookupResults CDeduceCoreImpl::_LookupSinglePartName(const Term& term, CInferCon
   LookupResult found = ScopeSearch(*this, term, options, ctx).Run();
   if (!found.name && options.non_none_only) return {};
 
-  if (found.name && options.check_for_dummy_variable && Typing().IsTypingPyiDummyVariable(found.name, found.records, ctx))
+  if (found.name && options.check_for_dummy_variable &&
+      Typing().IsTypingPyiDummyVariable(found.name, found.records, ctx))
     return LookupName(GlobalScope(Places().GetTypingLoc())->ExprIn(term->name), ctx,
                       {.non_none_only = options.non_none_only, .check_for_dummy_variable = false});
   return {std::move(found)};

@@ -26,7 +26,8 @@ LookupResults LookUpSinglePart(Engine& engine, const Term& term, Ctx* ctx, bool 
 LookupResults LookUpMultiPart(Engine& engine, const Term& term, Py_ssize_t last_dot_pos, Ctx& ctx, bool non_none_only,
                               bool check_dummy, bool pyi_only, bool use_primary) {
   py::Assert(last_dot_pos > 0);
-  String owner(py::Object::Take(PySequence_GetSlice(term->name.OrNone(), 0, last_dot_pos)));  // Python counts characters
+  String owner(
+      py::Object::Take(PySequence_GetSlice(term->name.OrNone(), 0, last_dot_pos)));  // Python counts characters
   return engine._LookupMultiPartName(term, owner.size(), ctx, {non_none_only, check_dummy, pyi_only, use_primary});
 }
 
@@ -54,11 +55,19 @@ void AddNames(EngineType& type) {
                             {{"term"}, {"last_dot_pos"}, OptionalContext(), non_none, dummy, pyi, primary});
   AddStep<[](Engine&, py::NotNone<String> name) { return Engine::_IsSingleNameToLookup(name.value); }>(
       type, "_IsSingleNameToLookup", {{"name"}});
-  AddStep<&FindInInstanceRecords>(type, "_CDeduceCoreImpl__LookupResultsFromInstInfoBytes",
-                                  {{"info"}, {"name"}, {"inst_equivs"}, {"match_loc"}, {"secondary_file_loc"}, {"ctx"}});
+  AddStep<&FindInInstanceRecords>(
+      type, "_CDeduceCoreImpl__LookupResultsFromInstInfoBytes",
+      {{"info"}, {"name"}, {"inst_equivs"}, {"match_loc"}, {"secondary_file_loc"}, {"ctx"}});
   AddStep<&IsDefinedInBytes>(type, "_IsDefinedInBytes",
-                             {{"fully_scoped"}, {"compound_ibytes"}, {"info"}, {"include_used"}, {"local_only"},
-                              {"include_names"}, {"include_type_params"}, {"ctx"}, {"pyi_only", false}});
+                             {{"fully_scoped"},
+                              {"compound_ibytes"},
+                              {"info"},
+                              {"include_used"},
+                              {"local_only"},
+                              {"include_names"},
+                              {"include_type_params"},
+                              {"ctx"},
+                              {"pyi_only", false}});
   AddStep<&Engine::IsNameBuiltin>(type, "IsNameBuiltin", {{"term"}, {"ctx"}});
 }
 
@@ -131,7 +140,8 @@ void AddAnswers(EngineType& type) {
       {{"ibytes"}, {"scope"}, {"condition", nullptr}, {"pop_leading", true}, {"keep_logical_index", true}});
   AddStep<&Engine::_GetClassNameOfClassOrInstance>(type, "_GetClassNameOfClassOrInstance", {{"single"}});
   AddStep<&Engine::SingleResolvedIter>(
-      type, "SingleResolvedIter", {{"compound_ibytes"}, {"default_scope"}, {"kind_filter", nullptr}, OptionalContext()});
+      type, "SingleResolvedIter",
+      {{"compound_ibytes"}, {"default_scope"}, {"kind_filter", nullptr}, OptionalContext()});
   AddStep<&IterOverResults>(type, "SingleIterFromLookupResults",
                             {{"lookup_results"}, {"kind_filter", nullptr}, OptionalContext(), {"defined_only", true}});
   AddStep<&Engine::BlockFactsIter>(

@@ -46,9 +46,10 @@ InfoBytes WithHintsOfClass(CDeduceCoreImpl& engine, const InfoBytes& inst_record
                            CScope& scope, const ScopeName& cls_name, CInferContext& ctx) {
   OrderedSet<InfoBytes, 4> records;
   for (std::string_view record : NonNestedParts(inst_records, ';')) records.Add(InfoBytes(record));
-  for (const Answer& hint : CSingleResolvedIter(class_records, scope, engine, ctx, KindsOf(_kTypeHintOnly))) {
+  for (const Answer& hint : CSingleResolvedIter(class_records, scope, engine, ctx, KindsOf(kTypeHintKindFilter))) {
     if (InfoContains(hint->Text(), "ClassVar[")) continue;
-    records.Add(PrefixWithLocationAndScope(hint->ibytes, hint->loc() == scope.loc ? Location() : hint->loc(), cls_name));
+    records.Add(
+        PrefixWithLocationAndScope(hint->ibytes, hint->loc() == scope.loc ? Location() : hint->loc(), cls_name));
   }
   std::string joined;
   for (const InfoBytes& record : records) joined.append(joined.empty() ? "" : ";").append(record.view());
@@ -105,6 +106,7 @@ ScopeFinding CDeduceCoreImpl::LookupResultsFromInstInfoBytes(CBlockFacts& info, 
 
   InfoBytes class_records = info.GetInfoBytes(name);
   if (!class_records) return Defined(defined, secondary_file, inst_records);
-  return Defined(defined, secondary_file,
-                 WithHintsOfClass(*this, inst_records, class_records, *scope, GetClassForInstanceName(instance->name), ctx));
+  return Defined(
+      defined, secondary_file,
+      WithHintsOfClass(*this, inst_records, class_records, *scope, GetClassForInstanceName(instance->name), ctx));
 }

@@ -1,10 +1,11 @@
+#include "pysource/inference/constantdata/value_finder.hpp"
 #include "pysource/inference/deducecore/faces.hpp"
 #include "pysource/inference/deducecore/lookup_statistics.hpp"
 #include "pysource/inference/group.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 
 py::Variable _gEmptyResolveResult;
-py::Variable _kDefInfoOnly, _kClassOrDefInfoOnly, _kFilterForResolveInfoBytes, _kTypeHintOnly;
+py::Variable _kDefInfoOnly, _kClassOrDefInfoOnly, _kFilterForResolveInfoBytes, kTypeHintKindFilter;
 py::Variable gLocationModule, gManagerModule;
 
 namespace {
@@ -52,7 +53,7 @@ void AddFunctions(py::Module& m) {
   m.Add("_DbgDisableTimeChecks", py::MakeFunction<[](PyObject* module) {
           py::CallMethod(py::GetAttr(module, py::Name<"deduceframe">()).get(), py::Name<"_DbgDisableTimeChecks">());
         }>("_DbgDisableTimeChecks", {}, m.get()));
-  m.Exported<[](PyObject* text) { return ParseTextToNode(GetUtf8PtrAndSize(text)); }>("ParseTextToNode", {{"text"}});
+  m.Exported<[](PyObject* text) { return ParsedText(Utf8Part(text).text).Release(); }>("ParseTextToNode", {{"text"}});
 }
 
 // For the IDE: the engine doesn't read them.
@@ -75,10 +76,10 @@ void MakeKindFilters(py::Module& m) {
   _kClassOrDefInfoOnly = filter({kClassPrefix, kFunctionPrefix, kMethodPrefix, kUnboundMethodPrefix});
   _kFilterForResolveInfoBytes =
       filter({kClassPrefix, kFunctionPrefix, kMethodPrefix, kUnboundMethodPrefix, kImportPrefix, kFromImportPrefix,
-              kSelfPrefix, kModulePrefix, kTypedLiteralPrefix, kTypeHintPrefix, kInferredTypeHintPrefix, kInstancePrefix,
-              kBuiltinClassPrefix, kArgPrefix, kPlainEquivSpec, kExpressionEquivPrefix, kTypeParameterPrefix,
-              kGenericTypeAliasPrefix});
-  _kTypeHintOnly = filter({kTypeHintPrefix});
+              kSelfPrefix, kModulePrefix, kTypedLiteralPrefix, kTypeHintPrefix, kInferredTypeHintPrefix,
+              kInstancePrefix, kBuiltinClassPrefix, kArgPrefix, kPlainEquivSpec, kExpressionEquivPrefix,
+              kTypeParameterPrefix, kGenericTypeAliasPrefix});
+  kTypeHintKindFilter = filter({kTypeHintPrefix});
   m.Add("_kDefInfoOnly", _kDefInfoOnly);
 }
 

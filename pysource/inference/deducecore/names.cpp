@@ -120,7 +120,7 @@ Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext&
 
   if (std::ranges::any_of(results, MayHoldHint)) {
     Answers declared;
-    for (const Answer& hint : CSingleResolvedIter(results, *this, ctx, KindsOf(_kTypeHintOnly)))
+    for (const Answer& hint : CSingleResolvedIter(results, *this, ctx, KindsOf(kTypeHintKindFilter)))
       _AddResolvedsForTypeHint(declared, hint, ctx);
     if (!declared.empty()) return ResolveResult(std::move(declared));
   }

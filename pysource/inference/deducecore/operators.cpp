@@ -67,7 +67,8 @@ Result CDeduceCoreImpl::_ResolveNode(CNode* node, CScope& scope, CInferContext& 
   }
   if (auto* atom = As<CAtom>(node); atom && String(atom->GetInitialBracket()) == "(" && atom->GetChildCount() == 3)
     return _ResolveNode(atom->GetChild(1).native(), scope, ctx, depth + 1);
-  if (auto* number = As<CNumberLiteral>(node)) return ValueOfClass(*this, number->IsFloat() ? "float" : "int", &scope, ctx);
+  if (auto* number = As<CNumberLiteral>(node))
+    return ValueOfClass(*this, number->IsFloat() ? "float" : "int", &scope, ctx);
   if (auto* string = As<CStringLiteral>(node))
     return ValueOfClass(*this, ClassOfString(*string, Places().GetPythonMajorVersion()), &scope, ctx);
 

@@ -83,7 +83,8 @@ struct FactsReading {
   void BuildInstanceScopes(const Planner& planner, ScanRequests& needed, Facts& facts) const {
     bool built_another = false;
     needed.RemoveIf([&](const ScanRequest& request) {
-      Facts built = request.scope->IsInstance() ? planner.BuildInstanceScopeNoScanning(request.scope, ctx.end_time) : nullptr;
+      Facts built =
+          request.scope->IsInstance() ? planner.BuildInstanceScopeNoScanning(request.scope, ctx.end_time) : nullptr;
       if (built && !built->does_not_exist) {
         if (request.scope == scope) facts = built;
         else built_another = true;
@@ -136,7 +137,8 @@ bool CDeduceCoreImpl::GetIsDef(CScope& scope, CInferContext& ctx) {
 
   py::Ref<CScope> parent = scope.Parent();
   Facts around = GetBlockFacts(*parent, ctx);
-  InfoBytes records = around ? around->GetInfoBytes(String(CutSuffixes(LeafOfScopeName(scope.name)).plain)) : InfoBytes();
+  InfoBytes records =
+      around ? around->GetInfoBytes(String(CutSuffixes(LeafOfScopeName(scope.name)).plain)) : InfoBytes();
   if (!records) return false;
   for (const Answer& def : CSingleResolvedIter(records, *parent, *this, ctx, KindsOf(_kDefInfoOnly)))
     if (def->IsDef() && scope.name == SplitDefRecord(def->Text()).scope_name) return true;

@@ -78,9 +78,8 @@ void AddOperators(EngineType& type) {
 void AddRecords(EngineType& type) {
   const py::Args of_single = {{"resolved"}, {"single"}, {"ctx"}};
   AddStep<&Engine::_ResolveUsingLookupName>(type, "_ResolveUsingLookupName", {{"term"}, {"ctx"}});
-  AddStep<[](Engine&, py::Set resolved, Answer single, Ctx*) {
-    py::CallMethod(resolved, py::Name<"add">(), single);
-  }>(type, "_AddResolvedsForClassInfoBytes", of_single);
+  AddStep<[](Engine&, py::Set resolved, Answer single, Ctx*) { py::CallMethod(resolved, py::Name<"add">(), single); }>(
+      type, "_AddResolvedsForClassInfoBytes", of_single);
   AddStep<&Engine::_AddResolvedsForDefInfoBytes>(type, "_AddResolvedsForDefInfoBytes",
                                                  {{"resolved"}, {"single"}, {"as_attrib"}, {"before_scope"}, {"ctx"}});
   AddStep<&Engine::_AddResolvedsForPlainEquiv>(type, "_AddResolvedsForPlainEquiv",

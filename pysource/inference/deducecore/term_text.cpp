@@ -61,7 +61,8 @@ TermCut CutLastTrailer(std::string_view text) {
     } else if (token.fStartPos == 0) {
       begins_as_trailer = true;
     } else {
-      if (Form form = end_part(token.fStartPos); form == Form::kOperation || form == Form::kUnreadable) return {form, {}, {}};
+      if (Form form = end_part(token.fStartPos); form == Form::kOperation || form == Form::kUnreadable)
+        return {form, {}, {}};
       start = token.fStartPos;
       ++count;
     }

@@ -29,7 +29,8 @@ Result AsSubStep(const Term& term, CInferContext& ctx, auto step) {
 TrailerBase ResolvePrefix(CDeduceCoreImpl& engine, const TermCut& cut, CInferContext& ctx) {
   Term prefix = ScopeOfWholeExpr(ctx).ExprIn(cut.before);
   // As a term of its own "()" would be a tuple; before a trailer it is the typing module.
-  if (cut.before_is_one_part && cut.before.starts_with('(')) return {engine._ResolveInitialPart(cut.before, ctx), prefix};
+  if (cut.before_is_one_part && cut.before.starts_with('('))
+    return {engine._ResolveInitialPart(cut.before, ctx), prefix};
   ExtraTerm not_counted(ctx);
   return {engine.ResolveToResult(prefix, ctx), prefix};
 }
@@ -145,7 +146,8 @@ Result CDeduceCoreImpl::_ResolveImpl(const Term& term, CInferContext& ctx) {
 Result CDeduceCoreImpl::_ResolveInitialPart(std::string_view part, CInferContext& ctx) {
   CScope& scope = ScopeOfWholeExpr(ctx);
   ctx.Log("_ResolveInitialPart %r in %r:%r", part, scope.loc, scope.name);
-  if (part.empty()) return scope.IsTopLevelModule() ? ResolveResult({CreateSingleResolvedForModule(scope.loc)}) : NoAnswers();
+  if (part.empty())
+    return scope.IsTopLevelModule() ? ResolveResult({CreateSingleResolvedForModule(scope.loc)}) : NoAnswers();
   if (part == kTypingModuleSymbolStr && ctx.fWholeExpr->name != part)
     return ResolveResult({CreateSingleResolvedForModule(Places().GetTypingLoc())});
 
@@ -158,7 +160,7 @@ Result CDeduceCoreImpl::_ResolveInitialPart(std::string_view part, CInferContext
       return IsTupleLiteral(part) ? ResolveLiteral(*this, "tuple", part, scope, ctx)
                                   : ResolveByParsing(*this, part, scope, ctx);
   }
-  if (std::string_view cls_name = CLiteralSupport::_ClassNameForLiteral(part); !cls_name.empty())
+  if (std::string_view cls_name = Literals()._ClassNameForLiteral(part); !cls_name.empty())
     return ResolveLiteral(*this, cls_name, part, scope, ctx);
   if (is_name) return ResolveName(*this, part, scope, ctx);
   return part.starts_with('.') || part.starts_with(':') ? NoAnswers() : ResolveByParsing(*this, part, scope, ctx);

@@ -57,7 +57,8 @@ Result CDeduceCoreImpl::_ResolveGetAttr(const TrailerBase& base, std::string_vie
 Result CDeduceCoreImpl::_ResolveGetItem(const TrailerBase& base, std::string_view part, CScope* subscript_scope,
                                         CInferContext& ctx) {
   if (part == kIterationSubscriptStr) return _ResolveIterItem(base, ctx);
-  if (std::optional<Answers> specialized = Typing().ResolveTypingGetItem(base.result->resolved, part, subscript_scope, ctx))
+  if (std::optional<Answers> specialized =
+          Typing().ResolveTypingGetItem(base.result->resolved, part, subscript_scope, ctx))
     return ResolveResult(std::move(*specialized));
 
   SpecialCased special = SpecialCases().ResolveGetItem(TypingReplaced(base, ctx), part, ctx);
