@@ -90,7 +90,7 @@ class CQuestion:
                 return [self._fPlaces.GetBuiltinScope().ChildScope("str")]
             case "Literal" if scope.IsLeafSpecialized():
                 details = self._fEngine._fDetailsStore.GetClassDetails(scope, self._fContext)
-                return [cls.fScope for cls in getattr(details, "fTypeOfDetailsList", None) or ()]
+                return [cls.fDefinedScope for cls in getattr(details, "fTypeOfDetailsList", None) or ()]
             case "NamedTuple" if name := answer.GetNamedTupleName(self._fPlaces):
                 return [name.scope.ChildScope(name.name)]
             case "NewType" if scope.IsLeafSpecialized():
