@@ -31,7 +31,9 @@ class KeysOfScan {
   }
 
  private:
-  const Scopes* Filter() const { return scopes_.front()->name == std::string_view(kWildcardScope) ? nullptr : &scopes_; }
+  const Scopes* Filter() const {
+    return scopes_.front()->name == std::string_view(kWildcardScope) ? nullptr : &scopes_;
+  }
 
   Scopes scopes_;
   _CCrossFileData::ScanNames scan_names_;
@@ -108,7 +110,8 @@ void CInfoCacheImpl::AddBlockFactsListForSingleScan(const py::Ref<CScope>& scann
   }
 
   for (const FactsKey& key : old_keys) {
-    if (key->scanned_scope == scanned_scope && key->scan_name == scan_name && described.Contains(key->for_scope)) continue;
+    if (key->scanned_scope == scanned_scope && key->scan_name == scan_name && described.Contains(key->for_scope))
+      continue;
     if (Index().IsRegistered(key)) Index().RemoveInfoKey(key);
     Store().RemoveRecordForKey(*key);
     _AddToChangedDict(changes.info, key->for_scope);

@@ -51,7 +51,8 @@ std::vector<String> CBlockFacts::DomainWords(const RecordsByName& domains, const
   InfoBytes joined = domains.Get(symbol);
   if (!joined) return words;
   std::string_view rest = joined;
-  for (size_t end; (end = rest.find(';')) != rest.npos; rest.remove_prefix(end + 1)) words.emplace_back(rest.substr(0, end));
+  for (size_t end; (end = rest.find(';')) != rest.npos; rest.remove_prefix(end + 1))
+    words.emplace_back(rest.substr(0, end));
   words.emplace_back(rest);
   return words;
 }
@@ -89,7 +90,8 @@ bool CBlockFacts::IsArgOnlyRecord() const {
 // ---- the modules of a package
 
 Facts CreateImplicitImportsInfo(const Location& mod_loc, const std::vector<std::pair<Location, String>>& pair_list) {
-  FactsKey key = BlockFactsKey(GlobalScope(mod_loc), {}, NormalizedScope(mod_loc, ScopeName(std::string_view(kPackageDirScope))));
+  FactsKey key =
+      BlockFactsKey(GlobalScope(mod_loc), {}, NormalizedScope(mod_loc, ScopeName(std::string_view(kPackageDirScope))));
   Facts info = py::New<CBlockFacts>(key, InfoBytes(""), kFileModifiedInMemoryMtime, false);
   InfoBytes assigned = PackedOps().PackSet(-1);
   for (const auto& [loc, name] : pair_list) {

@@ -16,7 +16,8 @@ size_t CountMissing(std::span<const py::Object> wanted, std::span<const py::Obje
   auto at = among.begin();
   for (const py::Object& item : wanted) {
     // Most often the sets are much alike, and the item is the next one.
-    if (at != among.end() && LiesBefore(*at, item.get())) at = std::lower_bound(at, among.end(), item.get(), LiesBefore);
+    if (at != among.end() && LiesBefore(*at, item.get()))
+      at = std::lower_bound(at, among.end(), item.get(), LiesBefore);
     if (at != among.end() && at->get() == item.get()) ++at;
     else ++missing;
   }
@@ -29,7 +30,8 @@ size_t CountMissing(std::span<const py::Object> wanted, std::span<const py::Obje
 py::Object IdentitySet::Canonical(py::Object item) {
   if (item.IsNone()) py::Raise(PyExc_TypeError, "None is not allowed as an item");
   if (Py_IS_TYPE(item.get(), py::type<CScope>)) return item;
-  if (!gCanonicalItems || PyDict_GET_SIZE(gCanonicalItems.get()) >= kMaxCanonicalItems) gCanonicalItems = py::MakeDict();
+  if (!gCanonicalItems || PyDict_GET_SIZE(gCanonicalItems.get()) >= kMaxCanonicalItems)
+    gCanonicalItems = py::MakeDict();
   py::Object table = gCanonicalItems;
   PyObject* first;
   py::Check(PyDict_SetDefaultRef(table.get(), item.get(), item.get(), &first));

@@ -14,7 +14,8 @@ void _DbgRecordCacheEvent(py::Dict stats, const String& name, const String& even
   if (stats.IsNone()) py::NoneHasNo("get");
   py::Object counts = py::Object::Share(stats), key = py::ToPython(std::pair(name, event));
   py::Object sum = py::ToPython(count);
-  if (py::Object before = py::Lookup(counts.get(), key.get())) sum = py::Object::Take(PyNumber_Add(before.get(), sum.get()));
+  if (py::Object before = py::Lookup(counts.get(), key.get()))
+    sum = py::Object::Take(PyNumber_Add(before.get(), sum.get()));
   py::SetItem(counts.get(), key.get(), sum.get());
 }
 

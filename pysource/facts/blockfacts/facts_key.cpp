@@ -11,7 +11,8 @@ void CBlockFactsKey::_Init(py::Ref<CScope> about, const String& scan, py::Ref<CS
 }
 
 Py_hash_t CBlockFactsKey::Hash() {
-  return _cached_hash_value([&] { return py::Hash(py::ToPython(std::tuple(for_scope, scan_name, scanned_scope)).get()); });
+  return _cached_hash_value(
+      [&] { return py::Hash(py::ToPython(std::tuple(for_scope, scan_name, scanned_scope)).get()); });
 }
 
 FactsKey BlockFactsKey(py::Ref<CScope> for_scope, const String& scan_name, py::Ref<CScope> scanned_scope) {

@@ -26,7 +26,8 @@ OrderedSet<ScopeName> CInfoCacheImpl::GetAllScopeNames(const Location& loc, bool
                                                        bool include_secondary_files) {
   OrderedSet<ScopeName> names = _GetPerFile(loc, true)->GetAllScopeNames();
   if (include_secondary_files)
-    for (const Location& file : py::As<std::vector<Location>>(_GetSecondaryFiles(loc))) names.Add(GetAllScopeNames(file));
+    for (const Location& file : py::As<std::vector<Location>>(_GetSecondaryFiles(loc)))
+      names.Add(GetAllScopeNames(file));
   if (!include_inst_scopes) names.RemoveIf([](const ScopeName& name) { return IsInstanceScope(name); });
   return names;
 }

@@ -7,7 +7,8 @@ void CInfoCache::Init() { CDestroyable::Init(py::GetAttr(self(), py::Name<"kSign
 
 double CInfoCache::GetDiskMTime(const Location&) { NotImplemented(); }
 AddResult CInfoCache::AddBlockFacts(const Facts&, bool) { NotImplemented(); }
-void CInfoCache::AddBlockFactsListForSingleScan(const py::Ref<CScope>&, const String&, const std::vector<Facts>&, bool) {
+void CInfoCache::AddBlockFactsListForSingleScan(const py::Ref<CScope>&, const String&, const std::vector<Facts>&,
+                                                bool) {
   NotImplemented();
 }
 std::optional<double> CInfoCache::GetDiskModTimeUsed(const Location&, bool) { NotImplemented(); }
@@ -15,7 +16,9 @@ Facts CInfoCache::GetBlockFacts(const py::Ref<CScope>&, bool, ScanRequests*) { N
 Facts CInfoCache::GetPrimaryBlockFacts(const py::Ref<CScope>&) { NotImplemented(); }
 Py_ssize_t CInfoCache::CountBlockFactsRecords(const py::Ref<CScope>&, bool) { NotImplemented(); }
 void CInfoCache::SetDerivedRefinementMarkPolicy(const py::Ref<CDerivedRefinementPolicy>&) { NotImplemented(); }
-bool CInfoCache::WriteToDatabase(const std::optional<std::vector<Location>>&, std::optional<double>) { NotImplemented(); }
+bool CInfoCache::WriteToDatabase(const std::optional<std::vector<Location>>&, std::optional<double>) {
+  NotImplemented();
+}
 void CInfoCache::ScheduleWriteToDatabase() { NotImplemented(); }
 void CInfoCache::FinishedWithScans(const py::Ref<CScope>&, const String&) { NotImplemented(); }
 void CInfoCache::Trim() { NotImplemented(); }

@@ -31,7 +31,8 @@ void CInfoCacheImpl::Init(py::Object ana_mgr, py::Ref<CPlaceStash> loc_cache, in
     names->Append(String(":unset"));
   }
   _fPerFileDict = decltype(_fPerFileDict)::New();
-  for (auto* locs : {&fLiveProjectLocs, &fDeadProjectLocs, &fLocsWithDeadProjectData}) *locs = py::SetOf<Location>::New();
+  for (auto* locs : {&fLiveProjectLocs, &fDeadProjectLocs, &fLocsWithDeadProjectData})
+    *locs = py::SetOf<Location>::New();
   fSecondaryFiles = decltype(fSecondaryFiles)::New();
   _fReverseSecondaryFiles = py::CallMethod(py::Import("collections").get(), py::Name<"defaultdict">(),
                                            reinterpret_cast<PyObject*>(&PySet_Type));

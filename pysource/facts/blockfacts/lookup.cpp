@@ -97,7 +97,8 @@ std::vector<Facts> CInfoCacheImpl::_GetInfoListToMerge(const py::Ref<CScope>& sc
     has_primary |= is_primary;
   }
   Scopes this_one{scope};
-  for (const FactsKey& key : Index().GetForLocNeedsScanInfoKeys(scope->loc, &this_one)) notes.AddToNeedsScan(key->Request());
+  for (const FactsKey& key : Index().GetForLocNeedsScanInfoKeys(scope->loc, &this_one))
+    notes.AddToNeedsScan(key->Request());
   notes.See(scope);
   if (!has_primary) return {};
   if (records.front()->scope_kind == kInstanceKind) notes.See(scope->ClassForInstance());
@@ -150,7 +151,8 @@ static py::Object RequestsOfScan(const ScanRequests& requests, const String& sca
 }
 
 static Facts FromMergedEntry(const py::Object& value, double disk_mtime, ScanRequests* needs_scan_set) {
-  if (!PyTuple_CheckExact(value.OrNone()) || PyTuple_GET_SIZE(value.get()) != 2) py::RaiseExpected("pair", value.OrNone());
+  if (!PyTuple_CheckExact(value.OrNone()) || PyTuple_GET_SIZE(value.get()) != 2)
+    py::RaiseExpected("pair", value.OrNone());
   Facts merged = py::As<Facts>(PyTuple_GET_ITEM(value.get(), 0));
   PyObject* missing_scans = PyTuple_GET_ITEM(value.get(), 1);
   if (needs_scan_set && missing_scans != kEmptyFrozenset.get())

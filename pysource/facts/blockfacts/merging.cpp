@@ -121,7 +121,8 @@ void CBlockFacts::MergeTypeEquivs(const CBlockFacts& source, const RecordsByName
   if (!names) py::NoneHasNo("items");
   if (names.empty()) return;
   if (!target) py::NoneHasNo("get");
-  const CScope &from = source.key.For("for_scope").for_scope.For("loc"), &to = key.For("for_scope").for_scope.For("loc");
+  const CScope &from = source.key.For("for_scope").for_scope.For("loc"),
+               &to = key.For("for_scope").for_scope.For("loc");
   if (&from == &to) return JoinByName(target, names);
 
   py::Assert(from.loc != to.loc || source.key->scanned_scope != key->scanned_scope);
@@ -156,7 +157,8 @@ void MergeBlockFactsSeq(CBlockFacts& primary_info, std::span<const Facts> other_
   for (const Facts& info : inst_info_seq) merge(info, true);
   primary_info.merged_keys = py::SetOf<FactsKey>::Frozen(keys);
 
-  if (other_info_seq.size() + inst_info_seq.size() > 20 && py::As<bool>(BlockFactsGlobal(py::Name<"kPrintLargeMerges">())))
+  if (other_info_seq.size() + inst_info_seq.size() > 20 &&
+      py::As<bool>(BlockFactsGlobal(py::Name<"kPrintLargeMerges">())))
     PrintLargeMerge(primary_info, other_info_seq.size(), inst_info_seq.size(), std::move(keys));
 }
 

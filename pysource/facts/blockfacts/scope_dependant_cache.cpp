@@ -164,7 +164,8 @@ const CScopeDependantCache::Entry* CScopeDependantCache::LookupInCache(const py:
 const CScopeDependantCache::Entry* CScopeDependantCache::LookupInCache(const py::Object& first,
                                                                        const py::Object& second) {
   return Found(Find(HashOfPair(first.OrNone(), second.OrNone()), [&](PyObject* key) {
-    return IsPair(key) && Same(PyTuple_GET_ITEM(key, 0), first.OrNone()) && Same(PyTuple_GET_ITEM(key, 1), second.OrNone());
+    return IsPair(key) && Same(PyTuple_GET_ITEM(key, 0), first.OrNone()) &&
+           Same(PyTuple_GET_ITEM(key, 1), second.OrNone());
   }));
 }
 
@@ -187,7 +188,8 @@ bool CScopeDependantCache::HoldsAlready(SlotIndex i, const Entry& entry) {
 void CScopeDependantCache::AddToCache(const py::Object& key, py::Object value, ScopeSet scopes_seen,
                                       std::optional<Circumstances> circumstances) {
   _AssertValid();
-  Entry entry{py::Object::Share(key.OrNone()), std::move(value), Intern(std::move(scopes_seen)), std::move(circumstances)};
+  Entry entry{py::Object::Share(key.OrNone()), std::move(value), Intern(std::move(scopes_seen)),
+              std::move(circumstances)};
   const Py_hash_t hash = HashOfKey(entry.key.get());
   SlotIndex i = Find(entry.key, hash);
   const size_t changes_before = changes_;

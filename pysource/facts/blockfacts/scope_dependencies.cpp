@@ -169,7 +169,8 @@ void CScopeDependantCache::OnBlockFactsModified(PyObject*, PyObject* changed, Py
 
 void CScopeDependantCache::_AssertValidImpl() const {
   auto require = [&](bool holds, const char* complaint, const py::Object& about) {
-    if (!holds) py::Raise(PyExc_AssertionError, "%S cache -- %s: %S", fName.OrNone(), complaint, py::Object(about).OrNone());
+    if (!holds)
+      py::Raise(PyExc_AssertionError, "%S cache -- %s: %S", fName.OrNone(), complaint, py::Object(about).OrNone());
   };
   size_t entries = 0;
   for (SlotIndex i = newest_; i != kNoSlot; i = slots_[i].older, ++entries) {

@@ -49,13 +49,15 @@ py::Object CContextAwareCache::FindCachedResult(const py::Object& key, CInferCon
   ScopeSet scopes = entry->scopes;
   ImportSet imports = entry->circumstances->imports;
   bool cut_short = reason == CInferContext::kTooManyTerms;
-  if (int room_then = entry->circumstances->room; cut_short && RoomOf(parent_ctx) > room_then) return {};  // gets further
+  if (int room_then = entry->circumstances->room; cut_short && RoomOf(parent_ctx) > room_then)
+    return {};  // gets further
   if (!parent_ctx) return result;
 
   parent_ctx->UpdateScopesSeen(scopes);
   parent_ctx->UpdateResolvedImports(imports);
   if (reason && !parent_ctx->fReasonIncomplete) parent_ctx->MarkAsIncomplete(reason);
-  if (cut_short) parent_ctx->MarkIncompleteForTooManyTerms();  // whatever its reason was, its answer depends on its room
+  if (cut_short)
+    parent_ctx->MarkIncompleteForTooManyTerms();  // whatever its reason was, its answer depends on its room
   return result;
 }
 

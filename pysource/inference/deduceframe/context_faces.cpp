@@ -183,7 +183,8 @@ struct InferContextFaces {
         .Writable<&Ctx::fMaxTermsToLookFor>("fMaxTermsToLookFor")
         .Writable<&Ctx::abandoned>("abandoned")
         .Computed<[](Ctx& ctx) { return ctx.fParentCtx; }, &SetParent>("fParentCtx")
-        .Computed<&ScopeStack, [](Ctx& ctx, py::List list) { ctx.fScopeStack = py::Object::Share(list); }>("fScopeStack")
+        .Computed<&ScopeStack, [](Ctx& ctx, py::List list) { ctx.fScopeStack = py::Object::Share(list); }>(
+            "fScopeStack")
         .Writable<&Ctx::fWholeExpr>("fWholeExpr")
         .Writable<&Ctx::fReasonIncomplete>("fReasonIncomplete")
         .Writable<&Ctx::fIgnoreCache>("fIgnoreCache")

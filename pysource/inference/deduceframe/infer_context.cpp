@@ -165,7 +165,8 @@ bool CInferContext::LooksFor(const Term& term) const {
   if (shown_terms_) return py::Check(PySequence_Contains(shown_terms_.get(), term.OrNone()));
   if (terms_.empty()) return false;
   size_t hash = HashOf(term);
-  return std::ranges::any_of(terms_, [&](const SoughtTerm& sought) { return sought.hash == hash && sought.term == term; });
+  return std::ranges::any_of(terms_,
+                             [&](const SoughtTerm& sought) { return sought.hash == hash && sought.term == term; });
 }
 
 bool CInferContext::IsolatedIgnoringTermLookedFor(const Term& term) const {
