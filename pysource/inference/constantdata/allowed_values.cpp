@@ -105,7 +105,10 @@ py::Object ValueOfStringLiteral(std::string_view token) {
 }
 
 py::Object ValueOfKeyword(std::string_view token) {
-  return py::Object::Share(token == "None" ? Py_None : token == "True" ? Py_True : token == "False" ? Py_False : nullptr);
+  return py::Object::Share(token == "None"    ? Py_None
+                           : token == "True"  ? Py_True
+                           : token == "False" ? Py_False
+                                              : nullptr);
 }
 
 py::Object ShallowCopy(PyObject* value) {

@@ -162,8 +162,8 @@ Answer CLiteralSupport::_InferredHintForDict(std::string_view literal) {
   }
   if (key_classes.empty() && value_classes.empty()) return {};
 
-  InfoBytes record(Utf8Concat({kInferredTypeHintPrefix, BuiltinTypeNames().kDictClass, "[", _HintSetToSingleHint(key_classes),
-                               ", ", _HintSetToSingleHint(value_classes), "]"}));
+  InfoBytes record(Utf8Concat({kInferredTypeHintPrefix, BuiltinTypeNames().kDictClass, "[",
+                               _HintSetToSingleHint(key_classes), ", ", _HintSetToSingleHint(value_classes), "]"}));
   return Engine()._SingleResolvedInfo(record, *builtins);
 }
 

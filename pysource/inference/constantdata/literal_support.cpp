@@ -29,7 +29,8 @@ std::string_view CLiteralSupport::_ClassNameForLiteral(std::string_view literal,
     case kTokenId_STRING:
       return ClassOfString(literal);
     case kTokenId_NUMBER:
-      return literal.find_first_not_of("0123456789_") != literal.npos && IsFloat(literal) ? names.kFloatClass : names.kIntClass;
+      return literal.find_first_not_of("0123456789_") != literal.npos && IsFloat(literal) ? names.kFloatClass
+                                                                                          : names.kIntClass;
     case kTokenId_LBRACE:
       if (!literal.ends_with('}')) return {};
       return IsDictLiteral(literal) ? names.kDictClass : names.kSetClass;
@@ -96,7 +97,8 @@ void CLiteralSupport::_AddResolvedsForLiteralSingle(Answers& resolved, const Ans
 
 Answer CLiteralSupport::_GetInstanceSingleForTypedLiteralSingle(const Answer& typed_literal, CInferContext& ctx) {
   CPlaceStash& places = LocCache();
-  if (typed_literal->ClassNameMatches("None")) return places.FetchSingleResolveds() ? places.fNoneInstanceSingle : nullptr;
+  if (typed_literal->ClassNameMatches("None"))
+    return places.FetchSingleResolveds() ? places.fNoneInstanceSingle : nullptr;
   auto [instance_name, literal] = PackedOps().UnpackTypedLiteral(typed_literal->Text());
   ScopeName cls = GetClassForInstanceName(instance_name);
   if (cls == BuiltinTypeNames().kTupleClass)

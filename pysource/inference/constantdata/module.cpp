@@ -59,7 +59,8 @@ void RegisterLiteralSupport(py::Module& m) {
       .Method<[](Support& s, String literal, CScope* scope, PyObject* ctx) {
         return s._SpecializedTupleSingle(literal, scope, *AnyContext(s, ctx));
       }>("_SpecializedTupleSingle", display)
-      .Method<&HintForToks>("_HintForToks", {{"tok_list"}, {"tok_type_list"}, {"start_i"}, {"end_i"}, {"scope"}, {"ctx"}})
+      .Method<&HintForToks>("_HintForToks",
+                            {{"tok_list"}, {"tok_type_list"}, {"start_i"}, {"end_i"}, {"scope"}, {"ctx"}})
       .Method<[](Support& s, String literal, CScope*, PyObject*) { return s._InferredHintForDict(literal); }>(
           "_InferredHintForDict", display)
       .Method<[](Support&, std::vector<String> hints) {
@@ -128,8 +129,8 @@ void RegisterValueFinder(py::Module& m) {
       .Open()
       .Init<[](CValueFinder&) {}>()
       .Method<&FindSingleValue>("FindSingleValue", {{"fully_scoped"}, {"ctx"}, {"default", nullptr}})
-      .Method<[](CValueFinder&, Name*, PyObject*) { py::Raise(PyExc_NotImplementedError); }>("FindValues",
-                                                                                          {{"fully_scoped"}, {"ctx"}})
+      .Method<[](CValueFinder&, Name*, PyObject*) { py::Raise(PyExc_NotImplementedError); }>(
+          "FindValues", {{"fully_scoped"}, {"ctx"}})
       .Method<[](CValueFinder&, CNode*, CScope*, PyObject*) { py::Raise(PyExc_NotImplementedError); }>(
           "FindValuesFromNode", {{"node"}, {"scope"}, {"ctx"}})
       .ReadOnly<&CValueFinder::_fToText>("_fToText")
@@ -141,7 +142,8 @@ void RegisterValueFinder(py::Module& m) {
       .Extends<CValueFinder>()
       .Open()
       .Init<[](Finder& f, CDeduceCore* engine, bool literals_only, bool single_value_only, bool ignore_secondary) {
-        f.Init(py::Ref<CDeduceCore>(engine).For("_fLiteralSupport"), literals_only, single_value_only, ignore_secondary);
+        f.Init(py::Ref<CDeduceCore>(engine).For("_fLiteralSupport"), literals_only, single_value_only,
+               ignore_secondary);
       }>({{"engine"}, {"literals_only", false}, {"single_value_only", false}, {"ignore_secondary_files", false}})
       .Method<&OnTerm<&Finder::FindValues>>("FindValues", {{"fully_scoped"}, {"ctx"}})
       .Method<&OnNode<&Finder::FindValuesFromNode, CNode>>("FindValuesFromNode", on_node)
@@ -150,7 +152,8 @@ void RegisterValueFinder(py::Module& m) {
       .Method<[](Finder& f, Name*, std::vector<Answer> singles, PyObject*) { return f._TryGetBuiltin(singles); }>(
           "_TryGetBuiltin", {{"term"}, {"single_list"}, {"ctx"}})
       .Method<&OnRecord<&Finder::_FromAugAssignSingle>>("_FromAugAssignSingle", {{"term"}, {"single_r"}, {"ctx"}})
-      .Method<&OnRecord<&Finder::_FromDiscardCallResultStatementSingle>>("_FromDiscardCallResultStatementSingle", on_record)
+      .Method<&OnRecord<&Finder::_FromDiscardCallResultStatementSingle>>("_FromDiscardCallResultStatementSingle",
+                                                                         on_record)
       .Method<&OnRecord<&Finder::_AfterSetTrailersSingle>>("_AfterSetTrailersSingle", on_record)
       .Method<&OnText<&Finder::_GetValueTupleListFromAllArgsText>>("_GetValueTupleListFromAllArgsText",
                                                                    {{"all_args_text"}, {"scope"}, {"ctx"}})
@@ -173,8 +176,9 @@ void RegisterValueFinder(py::Module& m) {
       .Method<[](Finder& f, PyObject*, Single& single, Ctx ctx) {
         return f._ProcessTypedLiteralSingle(Answer(&single), *Context(f, ctx));
       }>("_ProcessTypedLiteralSingle", {{"term"}, {"single_r"}, {"ctx"}})
-      .Method<[](Finder& f, Single& single, Ctx ctx) { return f._FromSingleResolved(Answer(&single), *Context(f, ctx)); }>(
-          "_FromSingleResolved", {{"single_r"}, {"ctx"}})
+      .Method<[](Finder& f, Single& single, Ctx ctx) {
+        return f._FromSingleResolved(Answer(&single), *Context(f, ctx));
+      }>("_FromSingleResolved", {{"single_r"}, {"ctx"}})
       .Method<&OnText<&Finder::_FromExprText>>("_FromExprText", {{"expr_text"}, {"scope"}, {"ctx"}})
       .Method<&OnNode<&Finder::_FromNode, CNode>>("_FromNode", on_node)
       .Method<&OnNode<&Finder::_FromAtomNode, CAtom>>("_FromAtomNode", on_node)
@@ -186,7 +190,8 @@ void RegisterValueFinder(py::Module& m) {
       .Method<&OnNode<&Finder::_FromAtomExprNode, CAtomExpr>>("_FromAtomExprNode", {{"atom_expr"}, {"scope"}, {"ctx"}})
       .Method<&OnTrailer<&Finder::_EvaluateSingleTrailer>>("_EvaluateSingleTrailer",
                                                            {{"value_tuple"}, {"trailer"}, {"scope"}, {"ctx"}})
-      .Method<&OnNode<&Finder::_FromOperatorExpressionNode, COperatorExpression>>("_FromOperatorExpressionNode", on_node)
+      .Method<&OnNode<&Finder::_FromOperatorExpressionNode, COperatorExpression>>("_FromOperatorExpressionNode",
+                                                                                  on_node)
       .Method<&Finder::_AddToResultTuple>("_AddToResultTuple", {{"value"}, {"existing_results", Values()}})
       .Method<[](Finder& f, String op, PyObject* value) { return OrNoValue(f, f._ApplyUnaryOperator(op, value)); }>(
           "_ApplyUnaryOperator", {{"op_str"}, {"value"}})

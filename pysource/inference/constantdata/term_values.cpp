@@ -24,9 +24,9 @@ bool IsNameToLookUp(std::string_view text) {
 }
 
 const CKindFilter& KindsThatSetValues() {
-  static const auto& filter = *new CKindFilter{kTypedLiteralPrefix,  kPlainEquivSpec,
-                                               kExpressionEquivPrefix, kAugAssignPrefix,
-                                               kDiscardCallResultStatementPrefix, kSetTrailersPrefix, kClassPrefix};
+  static const auto& filter = *new CKindFilter{
+      kTypedLiteralPrefix, kPlainEquivSpec, kExpressionEquivPrefix, kAugAssignPrefix, kDiscardCallResultStatementPrefix,
+      kSetTrailersPrefix,  kClassPrefix};
   return filter;
 }
 
@@ -150,7 +150,8 @@ std::vector<Answer> CValueFinderImpl::_FindSortedSingles(const Term& term, CInfe
   // Line numbers of different files don't mix: one file counts, a secondary one before the name's own.
   if (!elsewhere.empty()) {
     const auto& locs = elsewhere.keys();
-    auto stub = std::find_if(locs.begin() + 1, locs.end(), [&](auto& loc) { return Engine().Places().IsPyiLocation(loc); });
+    auto stub =
+        std::find_if(locs.begin() + 1, locs.end(), [&](auto& loc) { return Engine().Places().IsPyiLocation(loc); });
     singles = std::move(elsewhere[stub == locs.end() ? locs.front() : *stub]);
   }
   std::ranges::stable_sort(singles, {}, [](const Answer& single) { return single->logical_i; });

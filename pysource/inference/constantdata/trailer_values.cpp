@@ -34,7 +34,8 @@ Values CValueFinderImpl::_FromAtomExprNode(CAtomExpr& atom_expr, CScope* scope, 
   }
   for (const py::Ref<CNode>& trailer : trailers) {
     if (ctx.OutOfTime() || !trailer) return {};
-    Values before = std::exchange(values, _EvaluateSingleTrailer(values, *Expect<CTrailer>(trailer.native()), scope, ctx));
+    Values before =
+        std::exchange(values, _EvaluateSingleTrailer(values, *Expect<CTrailer>(trailer.native()), scope, ctx));
     if (values.empty()) {
       Log().Log1("_FromAtomExprNode() returning (): trailer eval is (); before_tuple = {0!r}, trailer = {1!r}", before,
                  trailer);
@@ -98,7 +99,9 @@ std::vector<Values> CValueFinderImpl::_GetArgValueTupleListForSubscriptTrailer(C
 
   Py_ssize_t colon = TextIs(subscript->GetChildText(0), ":") ? 0 : 1;
   if (!TextIs(subscript->GetChildText(colon), ":")) return {};
-  auto bounds = [&](const py::Ref<CNode>& node) { return node ? _FromNode(*node, scope, ctx) : Values().With(Py_None); };
+  auto bounds = [&](const py::Ref<CNode>& node) {
+    return node ? _FromNode(*node, scope, ctx) : Values().With(Py_None);
+  };
   Values starts = bounds(colon ? subscript->GetChild(0) : nullptr);
   Values stops = bounds(subscript->GetChild(colon + 1));
   for (PyObject* start : starts)

@@ -167,6 +167,7 @@ class ValueFinder {
   ValueFinder(const ValueFinder&) = delete;
   ~ValueFinder();
   CValueFinderImpl* operator->() const { return &*finder_; }
+  CValueFinderImpl& operator*() const { return *finder_; }
 
  private:
   py::Ref<CValueFinderImpl> finder_;

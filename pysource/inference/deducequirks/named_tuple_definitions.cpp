@@ -1,0 +1,159 @@
+// The ways to the fields of a named tuple: from a class body, from a call, and from the name of the class that a call
+// made.
+#include "pysource/inference/constantdata/allowed_values.hpp"
+#include "pysource/inference/constantdata/value_finder.hpp"
+#include "pysource/inference/deducedtraits/details_store.hpp"
+#include "pysource/inference/deducequirks/argument_nodes.hpp"
+#include "pysource/inference/deducequirks/named_tuples.hpp"
+#include "pysource/records/namefacts/expression_text.hpp"
+#include "pysource/records/namefacts/location_prefixes.hpp"
+
+namespace {
+
+using Names = CNamedTupleDefn::Names;
+using Hints = CNamedTupleDefn::Hints;
+using Field = _CNamedTupleSupport::Field;
+
+bool Opens(std::string_view text) { return text.starts_with('(') || text.starts_with('['); }
+bool IsBracketed(std::string_view text) { return Opens(text) && (text.ends_with(')') || text.ends_with(']')); }
+TextPieces ItemsOf(std::string_view bracketed) { return NonNestedSplit(WithoutBrackets(bracketed), ',', true); }
+
+String Quoted(const String& name) { return String(py::Format("%R", name.OrNone())); }
+
+String NameInQuotes(std::string_view literal) {  // empty for any other text
+  py::Object value = ValueOfStringLiteral(literal);
+  return value && PyUnicode_Check(value.get()) ? String(value) : String();
+}
+
+// Of what follows the class's name in a call: x=int, y=str or [('x', int), ('y', str)].
+std::optional<std::vector<Field>> FieldsOfArguments(std::span<const std::string_view> arguments) {
+  std::vector<Field> fields;
+  if (FindNonNestedByte(arguments[0], '=') >= 0) {
+    for (std::string_view argument : arguments)
+      if (TextPieces sides = NonNestedSplit(argument, '=', true); sides.size() == 2)
+        fields.push_back({String(sides[0]), String(sides[1])});
+    return fields;
+  }
+  if (!IsBracketed(arguments[0])) return {};
+  for (std::string_view item : ItemsOf(arguments[0])) {
+    if (item.empty()) continue;
+    fields.push_back(_CNamedTupleSupport::FieldOfHintArg(item));
+    if (!fields.back().name) return {};
+  }
+  return fields;
+}
+
+// The arguments of the call in a hint such as ().NamedTuple('P', [...]).
+String ArgumentsInHint(std::string_view hint) {
+  if (hint.starts_with(kTypingModuleSymbolDot)) hint.remove_prefix(kTypingModuleSymbolDot.size());
+  std::optional<Trailers> parts = SplitTrailers(hint);
+  for (size_t i = 1; parts && i < parts->size(); ++i) {
+    std::string_view trailer = (*parts)[i];
+    if ((*parts)[i - 1].starts_with("NamedTuple"))
+      return trailer.starts_with('(') && trailer.ends_with(')') ? String(trailer) : String();
+  }
+  return {};
+}
+
+}  // namespace
+
+// ---- from a class body
+
+NamedTupleDefn _CNamedTupleSupport::_GetDefnFromSubclass(const Answer& single, CInferContext& ctx) {
+  py::Ref<CScope> cls = single->GetClassScope();
+  py::Ref<CClassDetails> details = cls ? Engine().Details().GetClassDetails(cls, ctx) : nullptr;
+  Facts body = details && details->fDerivesFromNamedTuple ? Engine().GetBlockFacts(*cls, ctx) : nullptr;
+  if (!body) return {};
+
+  std::vector<std::pair<String, Annotation>> fields;
+  for (auto [name, records] : body->type_equivs)
+    if (Annotation annotation = FindAnnotation(*body, records, ctx); annotation.hint && annotation.logical_index)
+      fields.emplace_back(name, std::move(annotation));
+  std::ranges::stable_sort(fields, {}, [](const auto& field) { return *field.second.logical_index; });
+
+  NamedTupleDefn defn = py::New<CNamedTupleDefn>(cls, Names::New(), Hints::New());
+  for (const auto& [name, annotation] : fields) {
+    defn->field_name_list.Append(name);
+    defn->field_hint_list.Append(annotation.hint);
+  }
+  return defn;
+}
+
+// ---- from a call
+
+NamedTupleDefn _CNamedTupleSupport::_GetDefnFromTypingNamedTupleTrailer(std::string_view trailer, CScope& scope) {
+  TextPieces arguments = IsBracketed(trailer) ? ItemsOf(trailer) : TextPieces();
+  if (arguments.size() < 2) return {};
+  std::optional<std::vector<Field>> fields = FieldsOfArguments(std::span(arguments).subspan(1));
+  if (!fields) return {};
+  Term placed_name = Engine()._UnwrapTermAndPopPrefixes(scope.ExprIn(arguments[0]));
+  String name = NameInQuotes(placed_name->name);
+  if (!name) return {};
+
+  NamedTupleDefn defn = py::New<CNamedTupleDefn>(placed_name->scope->ChildScope(name), Names::New(), Hints::New());
+  for (const Field& field : *fields) {
+    defn->field_name_list.Append(field.name);
+    defn->field_hint_list.Append(field.hint);
+  }
+  return defn;
+}
+
+Field _CNamedTupleSupport::FieldOfHintArg(std::string_view field_arg) {
+  TextPieces parts = Opens(field_arg) ? ItemsOf(field_arg) : TextPieces{field_arg};
+  return {NameInQuotes(parts[0]), parts.size() > 1 ? String(parts[1]) : String()};
+}
+
+NamedTupleDefn _CNamedTupleSupport::_GetDefnFromCollectionsFunctionCall(std::string_view trailer, CInferContext& ctx) {
+  std::optional<ArgumentNodes> call = _ParseArgsToNodes(DecodeStringLiteral(WithoutBrackets(trailer)));
+  if (!call || call->args.size() < 2 || !call->args[0].value || !call->args[1].value) return {};
+  py::Ref<CScope> scope(&ArgumentScope(ctx));
+  ValueFinder finder(Engine());
+  py::Object value = finder->FindValuesFromNode(*call->args[0].value, scope.native(), ctx).Only();
+  String name(AsStr(value.OrNone()));
+  Names fields = name ? _FindNameListFromNode(*call->args[1].value, scope.native(), *finder, ctx) : nullptr;
+  return fields ? py::New<CNamedTupleDefn>(scope->ChildScope(name), fields, Hints::New()) : nullptr;
+}
+
+Names _CNamedTupleSupport::_FindNameListFromNode(CNode& node, CScope* scope, CValueFinderImpl& finder,
+                                                 CInferContext& ctx) {
+  py::Object value = finder.FindValuesFromNode(node, scope, ctx).Only();
+  if (!value) return {};
+  if (String text{AsStr(value.get())}) {
+    py::Object words = py::CallMethod(text.get(), py::Name<"replace">(), ",", " ");
+    return Names(py::CallMethod(words.get(), py::Name<"split">()));
+  }
+  if (!IsSequenceOfStrings(value.get())) return {};
+  Names names = Names::New();
+  for (const py::Object& item : py::Each(value.get())) names.Append(String(AsStr(item.get())));
+  return names;
+}
+
+// ---- to the name of a class and back
+
+ScopeName _CNamedTupleSupport::_GetSpecializedClassName(CNamedTupleDefn& nt_defn, CInferContext& ctx) {
+  CScope& cls = nt_defn.scope.For("name");
+  auto [parent, leaf] = cls.ParentAndLeaf();
+  InfoBytes placed_name = PrefixWithLocationAndScope(Quoted(leaf), cls.loc, parent ? TextPiece(parent) : TextPiece());
+  py::Ref<CScope> typing = GlobalScope(Places().GetTypingLoc());
+
+  std::string fields;
+  for (Py_ssize_t i = 0; i < nt_defn.field_name_list.size(); ++i) {
+    fields.append(i ? ",(" : "(").append(Quoted(nt_defn.field_name_list[i])).append(",");
+    if (py::Object hint = nt_defn.HintAt(i))
+      fields.append(Typing()._PrefixSingleExpr(ArgumentScope(ctx).ExprIn(Utf8Part(hint).text), *typing, ctx));
+    fields.append(")");
+  }
+  return ScopeName(StrConcat({kGenericNamedTuple, "[(", placed_name, "),[", fields, "]]"}));
+}
+
+NamedTupleDefn _CNamedTupleSupport::_GetDefnFromSpecializedClsSingle(const Answer& nt_single) {
+  String arguments;
+  if (nt_single->IsTypeHint()) arguments = ArgumentsInHint(nt_single->GetTypeHintBytes());
+  else if (nt_single->IsClass()) arguments = SplitSuffixes(nt_single->GetDefinedScopeName()).subscripts;
+  else if (nt_single->IsInstance()) arguments = SplitSuffixes(nt_single->GetClassNameOfInstance()).subscripts;
+
+  NamedTupleDefn defn = _GetDefnFromTypingNamedTupleTrailer(arguments, nt_single->scope.For("ExprIn"));
+  // No record stands for the scope of such a class, so nothing could be looked up from there.
+  if (defn) defn->hint_scope = nt_single->IsTypeHint() ? nt_single->scope : GlobalScope(Places().GetTypingLoc());
+  return defn;
+}
