@@ -1,0 +1,121 @@
+"""Which files an import leads to, and what the analysis is given as their text."""
+import os
+
+import pytest
+
+from pysource import managerimpl, pyconfig, stubs
+from vexabase import location
+
+FILES = """
+    project/json.py project/types.py project/sys.py project/both.py project/both/__init__.py project/plain.py project/plain/x.py
+    project/typed.py project/typed.pyi project/only.pyi project/fast.cpython-314-x86_64-linux-gnu.so project/space/a.py
+    project/pkg/__init__.py project/pkg/sub.py project/pkg/deep/__init__.py project/pkg/not-a-name.py project/pkg/__pycache__/x.py
+    project/env/pyvenv.cfg project/env/lib/site-packages/installed.py
+    more/space/b.py more/lib/__init__.py more/lib/part.py more/lib-stubs/__init__.pyi more/lib-stubs/part.pyi more/typed.py
+"""
+
+
+@pytest.fixture(scope="module")
+def top(tmp_path_factory):
+    top = tmp_path_factory.mktemp("modules").resolve()
+    for name in FILES.split():
+        (top / name).parent.mkdir(parents=True, exist_ok=True)
+        (top / name).touch()
+    return top
+
+
+@pytest.fixture
+def factory(top):
+    factory = managerimpl.CAnalysisFactory(pyconfig.CPyConfig(top / "project", [top / "more"]), None)
+    yield factory
+    factory.destroy()
+
+
+@pytest.fixture
+def places(top, factory):
+    """Turns "typeshed/os/path.pyi" into its location, and a location into such a text."""
+    config = factory.fPyConfig
+    roots = {"typeshed": config.fTypeshedDir, "library": config.fLibraryDirs[0], "project": top / "project", "more": top / "more"}
+
+    def convert(place):
+        if isinstance(place, str):
+            root, slash, rest = place.partition("/")
+            return location.CreateFromFilename(f"{roots[root]}{slash}{rest}")
+        return next(name + place.fFilename[len(str(root)):] for name, root in roots.items() if place.fFilename.startswith(f"{root}/"))
+    return convert
+
+
+@pytest.mark.parametrize("name, folder, files", [
+    ("json", "project", "project/json.py"),  # without the library's stub
+    ("types", None, "typeshed/types.py typeshed/types.pyi"),
+    ("types", "typeshed/os", "typeshed/types.py typeshed/types.pyi"),
+    ("sys", "project", "typeshed/sys/__init__.py typeshed/sys/__init__.pyi"),  # built in
+    ("os.path", "project", "typeshed/os/path.py typeshed/os/path.pyi"),
+    ("typing", "project", "library/typing.py typeshed/typing.pyi"),
+    ("_typing", "project", "typeshed/_typing.py"),
+    ("asyncore", "project", ""),  # typeshed has it, for older versions
+    ("both", "project", "project/both/__init__.py"),
+    ("plain", "project", "project/plain.py"),
+    ("typed", "more", "project/typed.py project/typed.pyi"),
+    ("only", "project", "project/only.py project/only.pyi"),
+    ("fast", "project", "project/fast.py"),
+    ("space", "project", "project/space/__init__.py more/space/__init__.py"),
+    ("space.b", "project", "more/space/b.py"),
+    (".b", "project/space", "more/space/b.py"),
+    ("lib.part", "project", "more/lib/part.py more/lib-stubs/part.pyi"),
+    (".", "more/lib-stubs", "more/lib/__init__.py more/lib-stubs/__init__.pyi"),
+    ("..sub", "project/pkg/deep", "project/pkg/sub.py"),
+    ("sub", "project/pkg", ""),
+    (".sub", None, ""),
+])
+def test_the_files_of_a_name(factory, places, name, folder, files):
+    found = factory.GetAllLocsForName(name, folder and places(folder), False)
+    assert list(map(places, found)) == files.split()
+    for loc in found:  # and back
+        assert factory.GetPrimaryLocation(loc) is found[0] and loc.DoesResourceExist() and loc.GetLastModificationTime() > 1
+        assert factory.GetSecondaryLocations(loc) == (found[1:] if loc is found[0] else [])
+        assert name.startswith(".") or factory.GetImportNameForLocation(loc) == name
+
+
+def test_typeshed_s_stubs_find_each_other_first_but_not_as_their_own_package(factory, places):
+    first = [places(factory.GetAllLocsForName(name, places("typeshed/os"), False, True)[0]) for name in ("socket", ".")]
+    assert first == ["typeshed/socket.pyi", "typeshed/os/__init__.py"]
+
+
+def test_what_belongs_to_the_project(factory, places):
+    assert factory.ListAllModuleNamesInDir(places("project/pkg")) == ({"__init__", "sub"}, {"deep"})
+    installed = places("project/env/lib/site-packages/installed.py")
+    assert installed not in factory.GetProjectFiles() and factory.IsSitePackagesModule(installed)
+    stable = [name for name in ("project/json.py", "more/typed.py", "library/typing.py", "typeshed/types.py", "library/site-packages/a.py")
+              if factory.IsStdlibModule(places(name))]
+    assert stable == ["library/typing.py", "typeshed/types.py"]
+    assert not places("project/missing.py").DoesResourceExist()
+
+
+def test_only_the_live_branches_of_a_stub_are_left_in_their_rows():
+    stub = """\
+        if sys.version_info >= (3, 15):  |
+            a: int                       |
+        elif sys.platform != "win32":    |
+            @final                       |    @final
+            class B:                     |    class B:
+                if sys.version_info < (3, 9) or sys.platform.startswith("dar"): |
+                    b: int               |
+                c: int                   |        c: int
+        else:                            |
+            d: int                       |
+        if TYPE_CHECKING:                |if TYPE_CHECKING:
+            e: int                       |    e: int"""
+    before, after = zip(*(row[8:].split("|") for row in stub.split("\n")))
+    found = stubs.BlankDeadBranches("\n".join(map(str.rstrip, before)), (3, 14, 0), "linux")
+    assert found.split("\n") == ["if 1:", *after[1:]]
+    assert stubs.BlankDeadBranches("if sys.platform == (", (3, 14, 0), "linux") == "if sys.platform == ("
+
+
+def test_two_writes_never_share_a_time(tmp_path):
+    path, times = tmp_path / "a.py", set()
+    for number in range(5):
+        path.write_text(str(number))
+        os.utime(path, (1, 1))
+        times.add(location.CreateFromFilename(str(path)).GetLastModificationTime())
+    assert len(times) == 5 and min(times) > 1
