@@ -132,19 +132,40 @@ class CInfoCacheImpl final : public CInfoCache {
                          bool remove_if_empty);
   static Scopes InstanceScopesToDiscard(const std::vector<py::Ref<CScope>>& scope_list);
 
-  // ---- per-file entries and the database
+  // ---- per-file entries (file_entries.cpp)
   PerFile _GetPerFile(const Location& loc, bool create);
   void MaybeDiscardPerFile(const Location& loc);
+  void Clear();  // the database stays as it is
+  void SetScanNames(py::ListOf<String> scan_names, py::ListOf<String> whole_file_scan_names);
+  void ClearFiles(const Locations& locs, bool clear_db);
+  void _CB_ExternalDatabaseChanged(const Locations& changed_locs);
+  void OnSavePoint(const py::Object& savable, bool not_modified);
+
+  // ---- which scans are done (scans_done.cpp)
+  py::DictOf<Location, py::Object> GetScansDoneForMultipleFiles(const py::DictOf<Location, py::Object>& loc_mtime_dict);
+  void SetEOLBlindChecksum(const Location& loc, const py::Object& checksum, std::optional<double> mtime);
+  void ChangeScansDone(const Location& loc, const String& scan_name, bool done, std::optional<double> mtime = {});
+
+  // ---- writing and trimming in idle time (idle_work.cpp)
   bool WriteToDatabase(const std::optional<std::vector<Location>>& loc_seq = {},
                        std::optional<double> max_time = {}) override;
   void ScheduleWriteToDatabase() override;
   void Trim() override;
   void _ScheduleIdle();
   void _DoIdle();
+  void _CB_OnIdle();
+  void _WritePerFileToDatabase(_CPerFileEntry& per_file);
+  bool _CB_WriteToDatabaseSlice();
+  void _ScheduleWriteToDatabaseTimeout();
   void _CancelWriteToDatabaseTimeout();
+  void _CB_WriteToDatabaseTimeout();
 
  private:
   void ConnectToIde();
+  void ReadStoredState(_CPerFileEntry& per_file);
+  bool SecureResultsOfScan(const Location& loc, const String& scan_name);
+  void NoteDeadProjectData(const _CPerFileEntry& per_file);
+  void PurgeDeadProjectData();
   Facts MergeAnew(const py::Ref<CScope>& scope, const py::Own<py::Tuple>& secondary_files, LookupNotes& notes);
   void ReportMissingScope(const py::Ref<CScope>& scope, _CPerFileEntry& per_file, LookupNotes& notes);
   void DecodeRecords(const py::Ref<CScope>& scope, LookupNotes& notes);

@@ -34,11 +34,12 @@ class _CPerFileEntry final : public py::Instance {
   bool IsPrimaryScanDone() const;
   void SetScansDone(const String& scans_done);
   void ForgetStoredNames();
+  void CondemnStoredData();  // nothing that the database has counts any more, and the next write deletes it
 
-  // ---- records. Storing gives kNoChange, kInfoChanged or kIncompleteChanged, and clears the key's needs-scan mark.
+  // ---- records. Storing tells what has changed, and clears the key's needs-scan mark.
 
-  int StoreBlockFacts(CBlockFacts& info);
-  DepMtimes _BuildDepMtimes(const py::SetOf<py::Ref<CScope>>& scopes_seen) const;
+  FactsChange StoreBlockFacts(CBlockFacts& info);
+  DepMtimes _BuildDepMtimes(const ScopeSet& scopes_seen) const;
   bool _CheckDepends(const DepMtimes& dep_mtimes, const py::SetOf<ResolvedImport>& resolved_imports) const;
   py::Ref<CBlockFacts> CreateInfoFromSerializedRecord(_CSerializedRecord& record) const;  // empty: damaged bytes
 
@@ -62,8 +63,8 @@ class _CPerFileEntry final : public py::Instance {
  private:
   _CCrossFileData& Index() const;
   _CSerializedRecordStore& Store() const;
-  int HoldInMemory(CBlockFacts& info);
-  int StoreSerialized(CBlockFacts& info);
+  FactsChange HoldInMemory(CBlockFacts& info);
+  FactsChange StoreSerialized(CBlockFacts& info);
   void MoveRecordsIntoMemory(double old_mtime);
   void InvalidateAll(OrderedSet<py::Ref<CBlockFactsKey>>& changed_key_set);
   std::vector<py::Ref<CBlockFacts>> RecordsOnlyHere(OrderedSet<py::Ref<CBlockFactsKey>>& stale);

@@ -2,8 +2,6 @@
 // The file of a key is always that of its for-scope.
 #pragma once
 
-#include <absl/container/flat_hash_map.h>
-
 #include "pysource/facts/blockfacts/keyed_usage_dict.hpp"
 #include "pysource/facts/blockfacts/serialized_record.hpp"
 
@@ -41,7 +39,7 @@ class _CSerializedRecordStore final : public CDestroyable {
 
   // ---- single records (record_store.cpp)
 
-  int StoreSerializedRecord(_CSerializedRecord& record);  // how it differs from the one before: kNoChange...
+  FactsChange StoreSerializedRecord(_CSerializedRecord& record);              // how it differs from the one before
   bool RemoveRecordForKey(CBlockFactsKey& key, bool remove_from_db = false);  // whether it was there, and not set aside
   void RetireRecordDbState(CBlockFactsKey& key);  // cancels its write and queues its row's deletion; the record stays
   py::Ref<_CSerializedRecord> LookupSerializedRecord(CBlockFactsKey& key, bool move_to_first = true,
@@ -86,6 +84,8 @@ class _CSerializedRecordStore final : public CDestroyable {
   _CKeyedUsageDictByLocScope& AsideToWrite() const { return _fTrimmedToWriteRecordsForScope.For("_fRecencyMap"); }
   _CKeyedUsageDictByLocScope& AsideTransient() const { return _fTrimmedTransientRecordsForScope.For("_fRecencyMap"); }
 
+  absl::InlinedVector<Records, 3> GroupsOf(CScope& scope, bool include_trimmed);
+  bool IsRowOutdated(CBlockFactsKey& key) const;
   void AddToWrite(_CSerializedRecord& record);
   void QueueDeletion(CBlockFactsKey& key);
   void StoreRows(_CPerFileEntry& per_file, const py::ListOf<py::Object>& rows);
@@ -95,11 +95,9 @@ class _CSerializedRecordStore final : public CDestroyable {
   bool SendClear(_CPerFileEntry& per_file);
   void SendRecords(_CPerFileEntry& per_file);
   void NoteWritten(_CPerFileEntry& per_file, const SerializedRecords& records);
+  void CheckModuleScopeWritten(_CPerFileEntry& per_file, const py::ListOf<py::Object>& rows);
   void CheckAllScopeNames(const Location& loc, double mtime, bool check_file);
-
-  // Scanned file -> the other files that got a record to write from its scans. Only a hint, which outlives single
-  // writes: it is forgotten whenever nothing is pending.
-  absl::flat_hash_map<Location, OrderedSet<Location>> fFilesTaughtBy;
 };
 
+inline const Location& FileOf(const CBlockFactsKey& key) { return key.for_scope.For("loc").loc; }
 void RequireUnspecialized(CScope& scope);

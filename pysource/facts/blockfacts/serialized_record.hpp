@@ -24,15 +24,16 @@ class _CSerializedRecord final : public py::Instance {
 
   PY_COLLECTED(py::Instance, scopes_seen, dep_mtimes, resolved_imports)
 
-  int IsEquivalent(const _CSerializedRecord* other) const;  // kNoChange, kInfoChanged or kIncompleteChanged
+  FactsChange IsEquivalent(const _CSerializedRecord* other) const;
   bool IsTransient() const { return !(disk_mtime > 1) || depends_transient; }
   bool DbgValidate(bool print_errors = true) const;  // whether class_ibytes holds classes only
 };
 
 using SerializedRecords = absl::InlinedVector<py::Ref<_CSerializedRecord>, 4>;
 
-// Makes one of values that Python gave, which must be of the fields' types.
-py::Ref<_CSerializedRecord> _SerializedRecord(PyObject* key, PyObject* serialized_data, PyObject* class_ibytes,
-                                              PyObject* import_ibytes, PyObject* scopes_seen,
-                                              PyObject* resolved_imports, bool incomplete, bool modified,
-                                              double disk_mtime, bool depends_transient, PyObject* dep_mtimes);
+using AnyFrozenset = py::Exact<&PyFrozenSet_Type>;  // or None
+
+py::Ref<_CSerializedRecord> _SerializedRecord(FactsKey key, InfoBytes serialized_data, InfoBytes class_ibytes,
+                                              InfoBytes import_ibytes, AnyFrozenset scopes_seen,
+                                              AnyFrozenset resolved_imports, bool incomplete, bool modified,
+                                              double disk_mtime, bool depends_transient, DepMtimes dep_mtimes);

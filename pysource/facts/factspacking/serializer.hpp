@@ -5,12 +5,7 @@
 #include <optional>
 
 #include "pysource/facts/blockfacts/serialized_record.hpp"
-
-class CBlockFacts;
-class CEncodedOctetStreamReader;
-class CPerFileTokens;
-class CWritableOctetStream;
-class _CFineCursor;
+#include "pysource/facts/factspacking/cursor.hpp"
 
 // A record on its way to the database or back, a tuple of eleven: for-scope location and name, scan name, scanned
 // location and name, (scopes seen, their files' times), class records, import records, the encoded record, -1, resolved
@@ -26,6 +21,10 @@ struct DatabaseLookup {
   py::Object cache;  // anything with get(), asked first; or empty
   py::Object operator()(const py::Object& key) const;
 };
+
+inline bool _LocationTypesMatch(const Location& a, const Location& b) {
+  return Py_TYPE(a.OrNone()) == Py_TYPE(b.OrNone());
+}
 
 class CBlockFactsSerializer final : public py::Instance {
  public:
@@ -53,8 +52,8 @@ class CBlockFactsSerializer final : public py::Instance {
 
   InfoBytes SerializeDepends(const Location& for_loc, uint64_t for_file_id,
                              const std::optional<std::vector<py::Ref<CScope>>>& scopes_seen,
-                             const DepMtimes& dep_mtimes, const py::SetOf<ResolvedImport>& resolved_imports,
-                             const DatabaseLookup& id_of_file);
+                             const py::Object& dep_mtimes,  // any mapping, or none
+                             const py::SetOf<ResolvedImport>& resolved_imports, const DatabaseLookup& id_of_file);
   Depends DeserializeDepends(const Location& for_loc, uint64_t for_file_id, const InfoBytes& serialized,
                              const DatabaseLookup& file_of_id);
   void ClearDependsCache() { _fDependsCache.Clear(); }  // whenever file ids are forgotten
@@ -67,18 +66,30 @@ class CBlockFactsSerializer final : public py::Instance {
   static DatabaseTuple DatabaseTupleForSerializedRecord(const _CSerializedRecord& record);
   static DatabaseTuple DatabaseRecordForInfo(CBlockFacts& info, CPerFileTokens* per_file_tokens);
   static py::Object KeyTuple(const CBlockFactsKey& key);  // the first five items
+  static DatabaseTuple _CreateDatabaseRecord(const py::Object& key_tuple, py::Object scopes_seen,
+                                             py::Object resolved_imports, py::Object classes_bytes,
+                                             py::Object imports_bytes, py::Object info_data);
   static std::pair<InfoBytes, InfoBytes> _ExtractClassesAndImports(const CBlockFacts& info);
 
  private:
   using ByteTable = std::array<uint8_t, 256>;
-  class Writing;
+
+  // The buffers are empty when it begins and when it ends, however that is.
+  struct Writing {
+    CBlockFactsSerializer& serializer;
+    explicit Writing(CBlockFactsSerializer& s) : serializer(s) { serializer._ResetWriteState(); }
+    ~Writing() { serializer._ResetWriteState(); }
+  };
 
   void _ResetWriteState();
   void _WriteStr(std::string_view text, CPerFileTokens& tokens);
-  void _WriteStrDict(PyObject* dict, CPerFileTokens& tokens);
+  void _WriteStrDict(const RecordsByName& dict, CPerFileTokens& tokens);
   std::pair<size_t, size_t> FirstToken(std::string_view text, CPerFileTokens& tokens) const;  // its id and length
   void WriteStr(std::string_view text);
   size_t GetTokenIndex(std::string_view token);
 
   ByteTable _pSep, _pBreak, _pChar, _pColon2;  // what each byte is to the cutting of a text
 };
+
+inline constexpr uint8_t kNoStaticToken = 0xFF;  // in the tables of bytes
+void AddByteTables(py::Module& m);               // the serializer reads them from there

@@ -15,6 +15,7 @@ inline constexpr std::string_view kStaticTokens[] = {
     ":I", ":A", ":@", ":P", ":E", ":D", ":W", ":X", ":o", ":G",  ":h", ":U", ":T", "4",  "5",  "6",  "7",  "8",  "9"};
 inline constexpr size_t kStaticTokenCount = std::size(kStaticTokens);
 inline constexpr size_t kEmptyTokenId = 0, kFirstIndexTokenId = 9;  // "" and "|0|"
+py::TupleOf<InfoBytes> StaticTokens();
 
 // The table that all records of one file share. It only grows, and an id never changes.
 class CPerFileTokens final : public py::Instance {
@@ -38,7 +39,10 @@ class CPerFileTokens final : public py::Instance {
 
   // For the serializer, which calls Synchronize before each record: Python may have changed the dictionary.
   void Synchronize();
-  size_t IdOf(std::string_view text);  // a token that isn't static; a new one is added
+  size_t IdOf(std::string_view text) {  // a token that isn't static; a new one is added
+    auto known = ids_.find(text);
+    return known != ids_.end() ? known->second : Add(text);
+  }
   std::vector<Token>& ById() { return by_id_; }
   size_t TextSize() const { return text_size_; }  // of all tokens together
 
@@ -48,7 +52,9 @@ class CPerFileTokens final : public py::Instance {
 
  private:
   Py_ssize_t OwnCount() const { return fTokens ? fTokens.size() : by_id_.size() - kStaticTokenCount; }
+  size_t Add(std::string_view text);
   void Append(InfoBytes token, size_t id);
+  void ForgetOwn();
 
   std::vector<Token> by_id_;  // the static ones first
   absl::flat_hash_map<std::string_view, size_t> ids_;

@@ -1,0 +1,103 @@
+// What becomes of a file's records when it is edited, changes on disk, or is written by another process.
+#include "pysource/facts/blockfacts/cross_file_data.hpp"
+#include "pysource/facts/blockfacts/diagnostics.hpp"
+#include "pysource/facts/blockfacts/info_cache_impl.hpp"
+#include "pysource/facts/blockfacts/per_file_entry.hpp"
+#include "pysource/facts/blockfacts/record_store.hpp"
+
+// ---- another version of the file
+
+void _CPerFileEntry::UpdateDiskMtime(double new_mtime, FactsKeys& changed_key_set) {
+  if (new_mtime == disk_mtime) return;
+  py::Ref<_CPerFileEntry> kept(this);
+  bool is_first_edit = new_mtime == kFileModifiedInMemoryMtime && IsRealOrMissing();
+  double old_mtime = std::exchange(disk_mtime, new_mtime);
+  if (is_first_edit) MoveRecordsIntoMemory(old_mtime);
+  else InvalidateAll(changed_key_set);
+}
+
+// An edit leaves most facts as they are. They become transient; the database keeps those of the text on disk.
+void _CPerFileEntry::MoveRecordsIntoMemory(double old_mtime) {
+  SerializedRecords records = Store().GetRecordsForLoc(loc);
+  if (!records.empty())  // the database has the table under the old time only
+    Store().PerFileTokensForKey(records.front()->key.For("for_scope"), old_mtime);
+  FactsKeys damaged;
+  for (const py::Ref<_CSerializedRecord>& record : records) {
+    const FactsKey& key = record->key;
+    Store().RemoveRecordForKey(key.For("for_scope"));
+    if (record->disk_mtime != old_mtime) continue;
+    record->disk_mtime = kFileModifiedInMemoryMtime;
+    bool holds = _CheckDepends(record->dep_mtimes, record->resolved_imports);
+    if (Index().IsRegistered(key)) {
+      if (Facts held = Index().LookupExistingSourceInfo(key)) held->SetDiskMtime(kFileModifiedInMemoryMtime);
+    } else if (Facts info = holds ? CreateInfoFromSerializedRecord(*record) : Facts()) {
+      Index().Hold(info);
+    } else {
+      Index().AddInfoKey(key);
+      Index().AddNeedsScanInfoKey(key);
+      if (holds) damaged.Add(key);
+    }
+  }
+  ForgetStoredNames();
+  Cache()._EmitNeedsScanAdded(damaged, {});
+}
+
+void _CPerFileEntry::InvalidateAll(FactsKeys& changed_key_set) {
+  FactsKeys stale = Index().GetScannedLocInfoKeys(loc);
+  stale.Add(Index().GetDependentScanKeys(loc, nullptr));
+  CountCacheEvent("needs-scan", "mtime-change", stale.size());
+  Index().AddNeedsScanInfoKeySet(stale);
+  changed_key_set.Add(stale);
+  CondemnStoredData();
+  ClearAllInfo();
+  ChangedDict changed = ChangedDict::New();
+  _AddToChangedDict(changed, WildcardScope(loc));
+  Cache()._EmitScopesModified(changed);
+}
+
+// ---- discarding
+
+void _CPerFileEntry::DiscardInfoForScannedScopes(const Scopes& scanned_scopes, bool scopes_changed) {
+  const Scopes* scope_set = scanned_scopes.Contains(WildcardScope(loc)) ? nullptr : &scanned_scopes;
+  if (scopes_changed) Index().AddNeedsScanInfoKeySet(Index().GetDependentScanKeys(loc, scope_set));
+  Index().RemoveInfoKeySet(Index().GetScannedLocInfoKeys(loc, scope_set));
+}
+
+void _CPerFileEntry::ClearAllInfo() {
+  Store().RemoveRecordsForLoc(loc);
+  Index().RemoveInfoKeySet(Index().GetInfoKeysByForLoc(loc));
+}
+
+// ---- another process has written the file
+
+// Those that await their write and the transient ones. Their scans count as done, so nothing would make them again.
+std::vector<Facts> _CPerFileEntry::RecordsOnlyHere(FactsKeys& stale) {
+  OrderedMap<FactsKey, Facts> found;
+  auto pending = Store()._fToWriteByLoc.Get(loc).Copy();
+  for (auto [key, record] : pending) {
+    bool holds = _CheckDepends(record.For("dep_mtimes").dep_mtimes, record->resolved_imports);
+    if (Facts info = holds ? CreateInfoFromSerializedRecord(*record) : Facts()) found[key] = info;
+    else stale.Add(key);
+  }
+  for (const FactsKey& key : Index().GetInfoKeysByForLoc(loc)) {
+    Facts info = Index().LookupExistingSourceInfo(key);
+    if (!info || !info->IsTransient() || Index().NeedsScan(key)) continue;
+    if (_CheckDepends({}, py::SetOf<ResolvedImport>(py::ToPython(info->resolved_imports)))) found[key] = info;
+    else stale.Add(key);
+  }
+  return {found.values().begin(), found.values().end()};
+}
+
+void _CPerFileEntry::NoteDatabaseChanged() {
+  FactsKeys stale;
+  std::vector<Facts> only_here = RecordsOnlyHere(stale);  // while the table that they were written with is there
+  Store().InvalidatePerFileTokensForLoc(loc);
+  fDatabaseChanged = true;
+  ClearAllInfo();
+  for (const Facts& info : only_here) {
+    Store().ReadScopeIfNeeded(*this, *info->key->for_scope);
+    StoreBlockFacts(*info);
+  }
+  if (Store().GetToWriteCount(loc) > 0) Cache().ScheduleWriteToDatabase();
+  Cache()._EmitNeedsScanAdded(stale, {});
+}
