@@ -1,0 +1,111 @@
+"""What the completions builder says about the names that it offers, and the finder of a scope's names."""
+import pytest
+from pysource import namefacts
+from pysource.suggestionmaker import CSingleScopeNameFinder, CSuggestionMaker
+
+SHOP = """\
+import kit
+from kit import *
+class Base:
+    def save(self): pass
+class Shop[T](Base):
+    rate = 1
+    def __init__(self):
+        self.sold = []
+    @property
+    def name(self) -> str: ...
+shop: Shop[int] = Shop()
+shop.name
+"""
+KIT = "def saw(): pass\n"
+
+
+@pytest.fixture
+def w(open_workspace):
+    return open_workspace({"main.py": SHOP, "kit/__init__.py": KIT})
+
+
+def engine_of(w):
+    return w.fManager.fDeduceCore._fNativeEngine
+
+
+def build(w, expression, ctx=None, **options):
+    term = namefacts.GlobalScope(w.Location("main.py")).ExprIn(expression)
+    builder = CSuggestionMaker(engine_of(w), **options)
+    builder.Build(engine_of(w).Resolve(term, None), ctx)
+    return builder.GetCompletionsDict()
+
+
+def words(offered, *names):
+    return {name: " ".join(sorted(offered[name])) for name in names}
+
+
+def test_words_tell_what_a_name_is_and_where_it_comes_from(w):
+    for _ in range(2):  # worked out, then remembered
+        assert words(w.Complete("main.py", 12, 5), "save", "rate", "sold", "name") == {
+            "save": "attrib class inherited method",
+            "rate": "attrib class instance int literal",
+            "sold": "attrib instance instance-attribute list",
+            "name": "attrib instance string"}
+        assert words(w.Complete("main.py", 12, 0), "kit", "saw", "KeyError") == {
+            "kit": "imported module package", "saw": "function imported", "KeyError": "class exception"}
+
+
+def test_globals_seen_from_a_class_body_are_no_attributes(w):
+    assert not {"attrib", "inherited"} & {*w.Complete("main.py", 6, 11)["shop"]}
+
+
+def test_remembered_words_follow_a_change_in_another_file(open_workspace):
+    w = open_workspace({"main.py": "from tool import thing\npass\n", "tool.py": "def thing(): pass\n"})
+    assert "function" in w.Complete("main.py", 2, 0)["thing"]
+    w.Edit("tool.py", "class thing: pass\n")
+    w.Save("tool.py")
+    w.Settle()
+    assert words(w.Complete("main.py", 2, 0), "thing") == {"thing": "class imported"}
+
+
+def test_a_caller_cannot_spoil_what_is_remembered(w):
+    build(w, "shop").clear()
+    assert "rate" in build(w, "shop")
+
+
+def test_the_callers_dictionaries_get_definitions_and_answers(w):
+    definitions, answers, reasons = {}, {}, {}
+    offered = build(w, "shop", fully_scoped_dict=definitions, resolved_dict=answers, incomplete_dict=reasons)
+    assert offered == build(w, "shop")
+    assert definitions.keys() == offered.keys()
+    assert definitions["save"].scope.name.startswith("Base|0|")
+    assert [answer.IsDef() for answer in answers["save"]] == [True]
+
+
+def test_lack_of_time_costs_words_and_no_names(w):
+    whole = build(w, "shop", resolved_dict={})
+    ctx, reasons = engine_of(w).NewContext(), {}
+    ctx.fEndTime = 1e-9
+    late = build(w, "shop", ctx, incomplete_dict=reasons)
+    assert late.keys() == whole.keys()
+
+
+def test_a_second_callee_narrows_the_keywords(open_workspace):
+    w = open_workspace({"main.py": "def f(a, b): pass\ndef g(b, c): pass\n"})
+    builder = CSuggestionMaker(engine_of(w), invocation_keyword_args_only=True)
+    for name in "fg":
+        builder.Build(engine_of(w).Resolve(namefacts.GlobalScope(w.Location("main.py")).ExprIn(name), None), None)
+    assert builder._fOnlyTheseNames == {"b"}
+    assert builder.GetCompletionsDict().keys() == {"a", "b"}
+
+
+def test_the_finder_tells_defined_names_from_used_ones(open_workspace):
+    source = "from __future__ import annotations\nfrom __future__x import y\ndef f(a):\n    global g\n    g = b = a + c\n"
+    w = open_workspace({"main.py": source})
+
+    def find(scope_name):
+        finder, scope = CSingleScopeNameFinder(engine_of(w)), namefacts.NormalizedScope(w.Location("main.py"), scope_name)
+        finder.Find(engine_of(w).GetBlockFacts(scope, engine_of(w).NewContext()), False, None)
+        return finder
+
+    module, function = find(""), find("f|0|")
+    assert module.fFromFutureNames == {"annotations"} <= module.fNamesUsed
+    assert module.GetNamesForKinds(namefacts.kFromImportKind, namefacts.kFunctionKind) == {"annotations", "y", "f"}
+    assert module.GetNamesForKind(namefacts.kFromImportKind) == {"annotations", "y"}
+    assert (function.fDefinedNames, function.fNamesUsed) == ({"a", "b"}, {"a", "c"})
