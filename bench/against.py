@@ -30,5 +30,8 @@ def compare(title, ours, peer, rounds=7):
             start = time.perf_counter()
             work()
             times.append(time.perf_counter() - start)
-    our_time, peer_time = map(statistics.median, results)
+    report(title, *map(statistics.median, results))
+
+
+def report(title, our_time, peer_time):
     print(f"{title:<72} {our_time * 1000:9.2f} ms {peer_time * 1000:9.2f} ms {our_time / peer_time:6.2f}", flush=True)

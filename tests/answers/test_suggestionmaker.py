@@ -81,7 +81,7 @@ def test_the_callers_dictionaries_get_definitions_and_answers(w):
 def test_lack_of_time_costs_words_and_no_names(w):
     whole = build(w, "shop", resolved_dict={})
     ctx, reasons = engine_of(w).NewContext(), {}
-    ctx.fEndTime = 1e-9
+    ctx.end_time = 1e-9
     late = build(w, "shop", ctx, incomplete_dict=reasons)
     assert late.keys() == whole.keys()
 
