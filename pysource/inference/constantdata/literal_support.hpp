@@ -18,7 +18,7 @@ class CNode;
 class CNodeToTextConverter;
 class CPlaceStash;
 
-class CLiteralSupport final : public CDestroyable {
+class CLiteralSupport : public CDestroyable {
  public:
   py::Ref<CDeduceCore> _fEngine;
   py::Ref<CPlaceStash> _fLocCache;

@@ -81,7 +81,7 @@ Answers _CSpecializedTupleSupport::_ResolveGetItemSingleSliceArg(const Answer& s
 }
 
 auto _CSpecializedTupleSupport::_FindIntVals(std::string_view s, CInferContext& ctx) -> Indices {
-  // Every `a, b = f()` comes here with "0" and "1", and every loop over a tuple with no text.
+  // Every `a, b = f()` comes here with "0" and "1".
   if (std::optional<Py_ssize_t> index = IsPlainInteger(s) ? AsInt(s) : std::nullopt) return {*index};
   if (s.empty() || !ctx.fWholeExpr) return {};
   Indices indices;
