@@ -1,5 +1,4 @@
 """The scan coordinator in a workspace: what is scanned, when, and what must not get lost on the way."""
-import contextlib
 import gc
 import math
 import os
@@ -13,7 +12,6 @@ import pytest
 from pysource import blockfacts, blockreader, sweepplanner
 from pysource.namefacts import NormalizedScope
 from pysource.sweepplanner import CScanItem
-from pysource.workspace import CWorkspace
 from vexabase import timeout
 from vexabase.destroyable import CDestroyable
 
@@ -47,24 +45,12 @@ class Project:
         self.planner._ScheduleIdle()
 
 
-@pytest.fixture(scope="module")
-def database(tmp_path_factory):
-    return tmp_path_factory.mktemp("database") / "analysis.db"  # shared, so that the stubs are scanned once
-
-
 @pytest.fixture
-def project(tmp_path, database):
-    with contextlib.ExitStack() as stack:
-        def open_project(scan=True, **modules):
-            for name, text in modules.items():
-                (tmp_path / f"{name}.py").write_text(text)
-            p = Project(stack.enter_context(CWorkspace(tmp_path, database)))
-            if scan:
-                p.w.Scan()
-                p.w.Settle()
-                p.scans.clear()
-            return p
-        yield open_project
+def project(open_workspace):
+    def open_project(scan=True, **modules):
+        return Project(open_workspace({name + ".py": text for name, text in modules.items()}, scan))
+
+    yield open_project
     sweepplanner._DbgSetScanHook(None)
 
 

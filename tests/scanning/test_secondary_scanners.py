@@ -1,0 +1,128 @@
+"""Derived scans: that they don't depend on time, and that a fact lasts as long as what taught it."""
+import math
+
+import pytest
+
+from pysource import blockreader, namefacts
+from pysource.blockreader import kFinishedScanning, kTimedOut, kWaitingForScans
+
+INT, STR = ("instance", "builtins", "int"), ("instance", "builtins", "str")
+LIB = "class Shop:\n    def sell(self, item):\n        item\ndef f(x):\n    x\n"
+MAIN = "import lib\nshop = lib.Shop()\nshop.owner = 1\nshop.sell('tea')\nlib.f(shop)\nlib.f(1)\nlib.f(1)\n"
+
+
+def scope(workspace, path, name=""):
+    return namefacts.Scope(workspace.Location(path), name)
+
+
+def learn(workspace, path, end_time=math.inf, name=""):
+    """What a scope teaches, by the name of the scope that learns; and the files that its scan waited for."""
+    mgr, waited_for = workspace.fManager, set()
+    scanner = blockreader.CSingleScopeSecondaryScanner(mgr.fInfoCache.GetBlockFacts(scope(workspace, path, name)), None)
+    while (state := scanner.Scan(end_time)) is not kFinishedScanning:
+        assert state in (kTimedOut, kWaitingForScans)
+        if state is kWaitingForScans:
+            waited_for |= scanner.GetNeedsScanLocs()
+            mgr.fSweepPlanner.AddScopesToPrimaryQueue([namefacts.WildcardScope(loc) for loc in scanner.GetNeedsScanLocs()])
+            workspace.Settle()
+    learned = {target.name: {**facts.type_equivs, **(facts.inst_type_equivs or {})}
+               for target, facts in scanner.fDerivedInfoDict.items()}
+    scanner.destroy()
+    return learned, waited_for
+
+
+def test_a_scan_waits_for_what_it_lacks_and_learns_the_same_without_any_time(open_workspace):
+    results = []
+    for end_time in (math.inf, 0.0):
+        w = open_workspace({"main.py": MAIN, "lib.py": LIB}, scan=False, database=":memory:")
+        for path in ("main.py", "lib.py"):  # the top levels alone
+            w.fManager.fSweepPlanner.TryToScanNow(scope(w, path), [w.fManager.fPrimaryScanName], math.inf)
+        learned, waited_for = learn(w, "main.py", end_time)
+        assert w.Location("lib.py") in waited_for
+        results.append(learned)
+    assert results[0] == results[1]
+    assert {name: [*facts] for name, facts in learned.items()} == {
+        "Shop|0|:": ["owner"], "Shop|0|.sell|0|": [":a1"], "f|0|": [":a0"]}
+    assert learned["f|0|"][":a0"].count(b";") == 1
+
+
+@pytest.mark.parametrize("how", ["edited", "written", "deleted", "written while closed"])
+def test_a_fact_goes_with_the_call_that_taught_it(open_workspace, tmp_path, how):
+    w = open_workspace({"main.py": MAIN, "lib.py": LIB})
+
+    def known():
+        return w.Resolve("lib.py", 3, "item"), w.Resolve("lib.py", 5, "Shop().owner")
+
+    assert known() == ([STR], [INT])
+    if how == "edited":
+        w.Edit("main.py", "import lib\n")
+    elif how == "deleted":
+        (tmp_path / "main.py").unlink()
+    else:
+        (tmp_path / "main.py").write_text("import lib\n")
+    if how == "written while closed":
+        w = open_workspace()
+    w.Refresh()
+    w.Settle()
+    known()  # may find a stored fact stale
+    w.Settle()
+    assert known() == ([], [])
+
+
+def test_facts_are_kept_for_the_next_run(open_workspace):
+    open_workspace({"main.py": MAIN, "lib.py": LIB})
+    w = open_workspace(scan=False)
+    assert (w.Resolve("lib.py", 3, "item"), w.Resolve("lib.py", 5, "Shop().owner")) == ([STR], [INT])
+
+
+def test_a_callee_takes_the_facts_of_twenty_callers(open_workspace):
+    callers = "".join(f"class C{i}: pass\ndef g{i}():\n    f(C{i}())\n" for i in range(30))
+    w = open_workspace({"main.py": "def f(x):\n    x\n" + callers})
+    assert len(w.Resolve("main.py", 2, "x")) == 20
+
+
+def test_arguments_may_be_resolved_at_once(open_workspace):
+    w = open_workspace({"main.py": "import lib\nn = 1\nlib.f(n)\nlib.f(lib.Shop())\nlib.f(len)\nlib.f(unknown)\n", "lib.py": LIB})
+    assert blockreader.SetLazyCalledArgEvaluation(False)
+    try:
+        records = learn(w, "main.py")[0]["f|0|"][":a0"]
+    finally:
+        blockreader.SetLazyCalledArgEvaluation(True)
+    assert b"unknown" not in records
+    assert w.Resolve("lib.py", 5, "x") == [("function", "builtins", "len"), INT, ("instance", "lib", "Shop")]
+
+
+GENERIC = """\
+from typing import Generic, TypeVar
+K, V = TypeVar("K"), TypeVar("V")
+class Table(Generic[K, V]):
+    def put(self, value: V, label: str): ...
+    def __setitem__(self, key: K, value: V): ...
+fits, misfits, indexed, sliced = Table(), Table(), Table(), Table()
+fits.put(1, "a")
+misfits.put(1, 2)
+indexed["a"] = 1.5
+sliced[1:2] = 1.5
+"""
+
+
+def test_what_is_put_into_a_generic_container_may_specialize_it(open_workspace):
+    w = open_workspace({"main.py": GENERIC})
+    assert not learn(w, "main.py")[0].get("")
+    assert not blockreader.SetSpecializeGenericsFromArgs(True)
+    try:
+        learned = learn(w, "main.py")[0][""]
+    finally:
+        blockreader.SetSpecializeGenericsFromArgs(False)
+    assert learned == {"fits": b":YTable|0|[().Any,int|0|]", "indexed": b":YTable|0|[str|0|,float|0|]"}
+
+
+def test_a_whole_file_scan_takes_over_the_requests_for_its_own_scopes(open_workspace):
+    w = open_workspace({"main.py": MAIN, "lib.py": LIB})
+    derived, primary = w.fManager.fDerivedScanName, w.fManager.fPrimaryScanName
+    scanner = blockreader.CWholeFileSecondaryScanner(w.Location("lib.py"), derived, None)
+    others = {(scope(w, "main.py"), derived), (scope(w, "lib.py"), primary)}
+    assert scanner.FilterNeedsScan(others) is others
+    assert scanner.FilterNeedsScan(others | {(scope(w, "lib.py", "f|0|"), derived)}) == others
+    assert scanner.Scan(math.inf) is kFinishedScanning
+    scanner.destroy()
