@@ -219,9 +219,9 @@ def test_the_line_being_edited_defines_only_a_def_and_leaves_its_scope_incomplet
 def test_a_whole_file_scan_is_abandoned_with_its_text_and_the_next_makes_up_for_it(open_workspace, change):
     workspace = open_workspace({"main.py": NESTED}, scan=False, database=":memory:")
     workspace.Edit("main.py", NESTED)
-    loc, incomplete = workspace.Location("main.py"), set()
+    loc, incomplete, others = workspace.Location("main.py"), set(), set()
     ended, running = (blockreader.CWholeFilePrimaryScanner(loc, workspace.fManager.fPrimaryScanName, names)
-                      for names in (others := set(), incomplete))
+                      for names in (others, incomplete))
     for scanner in (ended, running) * 3:
         assert scanner.Scan(0.0) is kTimedOut
     ended.destroy()
