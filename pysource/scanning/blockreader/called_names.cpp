@@ -10,7 +10,8 @@ bool CSingleScopeSecondaryScanner::_ScanCalledName(std::string_view name, std::s
                                                    CInferContext& parent_ctx) {
   py::Assert(KindOf(called_ibytes) == kCalledKind);
   const Term called = ScannedScope().ExprIn(std::string(name).append(PackedOps().UnpackCalled(called_ibytes).first));
-  SubContext ctx(parent_ctx, called);
+  SubContext ctx(parent_ctx);
+  ctx->SetWholeExpr(called, false);  // not as looked for: the engine would take resolving it for a circle
   const std::shared_ptr<const CalledMemo> memo = FindCallees(called, ctx);
   if (!memo) return true;
   if (memo->guard_ibytes) _AddGuardNarrowing(called_ibytes, memo->guard_ibytes, ctx);
