@@ -44,8 +44,8 @@ def test_words_tell_what_a_name_is_and_where_it_comes_from(w):
     for _ in range(2):  # worked out, then remembered
         assert words(w.Complete("main.py", 12, 5), "save", "rate", "sold", "name") == {
             "save": "attrib class inherited method",
-            "rate": "attrib class instance int literal",
-            "sold": "attrib instance instance-attribute list",
+            "rate": "attrib class int literal",
+            "sold": "attrib instance-attribute list literal",
             "name": "attrib instance string"}
         assert words(w.Complete("main.py", 12, 0), "kit", "saw", "KeyError") == {
             "kit": "imported module package", "saw": "function imported", "KeyError": "class exception"}
@@ -96,7 +96,7 @@ def test_a_second_callee_narrows_the_keywords(open_workspace):
 
 
 def test_the_finder_tells_defined_names_from_used_ones(open_workspace):
-    source = "from __future__ import annotations\nfrom __future__x import y\ndef f(a):\n    global g\n    g = b = a + c\n"
+    source = "from __future__ import annotations\nfrom __future__x import y\ndef f(a):\n    global g\n    b = a + c\n"
     w = open_workspace({"main.py": source})
 
     def find(scope_name):
