@@ -1,0 +1,188 @@
+"""What the engine knows of typing, asked directly."""
+import pytest
+from probe import Probe, names
+
+from pysource import namefacts as nf
+
+FILES = {
+    "main.py": """\
+import enum, typing
+import shadow
+from typing import Any, Literal, Optional, TypeVar
+class Cat: pass
+class Dog: pass
+class Final: pass
+class Color(enum.Enum):
+    RED = 1
+K = TypeVar("K")
+V = TypeVar("V", Cat, Dog, default=Dog)
+def generic[A: Cat, B: (Cat, Dog), *Rest](): pass
+def work(): pass
+Mode = Literal["r", -1, None, True, Color.RED]
+""",
+    "shadow.py": "class int: pass\ndef both(): pass\nclass Both: pass\n",
+    "shadow.pyi": "def both() -> int: ...\nclass Both: ...\nclass StubOnly: ...\n",
+}
+
+
+@pytest.fixture
+def probe(open_workspace):
+    return Probe(open_workspace(FILES))
+
+
+def test_hints_are_split_at_bars_and_subscripts(probe):
+    unions = {
+        ("List|0|[int] | None",): ["List|0|[int]", "None"],
+        ("a||b|",): ["a", "b"],
+        ("1|2|3",): ["1", "2", "3"],
+        ("a | b", 0, 9, False): ["a ", " b"],
+        ("Größe[ä|ö]", 6, -1): ["ä", "ö"],
+        **dict.fromkeys([("",), ("|",), ("|int",), ("List|0|",), ("Dict[a, b | c]",), ("'a|b'",), ("a]|b",), ("x|y", -1)]),
+    }
+    assert {arguments: probe.typing.SplitPossibleVbarUnion(*arguments) for arguments in unions} == unions
+    assert [probe.typing._FindNextUnionVbar("Größe|0| | ä|b", start, 14) for start in (0, 10, 13)] == [9, 12, -1]
+    subscripted = {
+        "int": ("int", None),
+        "Callable[[int, str], None]": ("Callable", ["[int, str]", "None"]),
+        "A[int][str]": ("A", ["int"]),
+        "A[int, str": ("A", ["int", "str"]),
+        "[int]": ("", ["int"]),
+    }
+    assert {hint: probe.typing.SplitHintNameFromPossibleSubscripts(hint) for hint in subscripted} == subscripted
+
+
+def test_a_special_form_is_a_name_at_the_top_of_typing(probe):
+    typing, module = probe.typing, nf.GlobalScope(probe.places.GetTypingLoc())
+    optional = probe.one("Optional")
+    table = [
+        ((optional,), "Optional|0|"),
+        ((frozenset([probe.one("Cat"), optional]),), "Optional|0|"),
+        ((module.ExprIn("Union"),), "Union"),
+        ((module.ChildScope("Type|0|[int]"),), "Type|0|[int]"),
+        ((module.loc, "TypeVar|0|:"), "TypeVar|0|:"),
+        ((module.ChildScope("IO").ExprIn("Union"),), None),
+        ((module.loc, "Optionally"), None),
+        ((probe.one("Final"),), None),
+        (([optional],), None),
+        ((None,), None),
+    ]
+    for arguments, name in table:
+        assert (typing.IsSpecialFormReturnsName(*arguments), typing.IsSpecialForm(*arguments)) == (name, bool(name))
+    with probe.context() as ctx:
+        assert typing.GetSpecialFormName(optional, False, ctx) == "Optional"
+        assert [typing.GetSpecialFormCanonicalName(probe.term(text), ctx) for text in ("typing.Self", "Cat")] == ["Self", None]
+        anything = {text: (typing.IsAny(probe.term(text), ctx), typing.IsAnything(probe.term(text), ctx)) for text in ("Any", "K", "object")}
+    assert anything == {"Any": (True, True), "K": (False, True), "object": (False, False)}
+
+
+def test_subscripted_forms_expand_to_their_members(probe):
+    table = {
+        ("Optional", "Cat"): ["Cat", "None"],
+        ("Optional", "Cat", "Dog"): ["None"],
+        ("Union", "Cat", "int"): ["Cat", "int"],
+        ("Type", "Dog"): ["Dog"],
+        ("Callable", "Dog"): [],
+        ("Optional",): None,
+        ("Tuple", "Cat"): None,
+    }
+    with probe.context() as ctx:
+        for (form, *terms), members in table.items():
+            single = probe.typing.GetSingleForSpecialFormName(form, False, ctx, [probe.term(text) for text in terms])
+            expanded = probe.typing.ExpandSpecialForm(single, ctx)
+            assert (None if expanded is None else names(expanded)) == members, (form, terms)
+        assert single.loc is probe.places.GetBuiltinLoc() and names([single]) == ["tuple"]
+
+
+def test_no_answer_to_a_subscript_is_not_the_same_as_leaving_it_to_the_engine(probe):
+    table = {("list", "[Cat]"): ["list"], ("Cat", "[int]"): [], ("list[int]", "[Cat]"): [], ("list[K]", "[Cat]"): ["list"],
+             ("type", "[Cat]"): ["Type"], ("list", "[1:2]"): None, ("work", "[0]"): None, ("None", "[0]"): None}
+    for (base, part), wanted in table.items():
+        with probe.context() as ctx:
+            answers = probe.typing.ResolveTypingGetItem(probe.resolve(base), part, probe.scope(), ctx)
+        assert (None if answers is None else names(answers)) == wanted, (base, part)
+
+
+def test_text_that_moves_to_another_scope_takes_its_place_along(probe):
+    top, work, shadow = probe.scope(), probe.scope("work"), probe.scope("", "shadow.py")
+    main = nf.PrefixWithLocationAndScope(b"", top.loc, None).decode()
+    table = [
+        (top, "a.b[c]", top, "a.b[c]"),
+        (top, "None", shadow, "None"),
+        (top, "().Optional", shadow, "().Optional"),
+        (top, "Cat", work, "(:s Cat)"),
+        (top, "dict[str, int]", work, "dict[str,int]"),
+        (top, "dict[str, int]", shadow, f"dict[str,({main}:s int)]"),
+        (top, "(:swork|0| Local)", work, "Local"),
+        (top, "(:swork|0| Local)", shadow, f"({main}:swork|0| Local)"),
+        (shadow, f"({main}:swork|0| Local)", top, "(:swork|0| Local)"),
+        (shadow, f"({main}:swork|0| Local)", work, "Local"),
+        (work, f"({main}:s Cat)", shadow, f"({main}:s Cat)"),
+        (top, "(:s Cat)|(:s Dog)", shadow, f"({main}:s (:s Cat)|(:s Dog))"),
+    ]
+    with probe.context() as ctx:
+        for written_in, text, read_in, moved in table:
+            assert probe.typing._PrefixSingleExpr(written_in.ExprIn(text), read_in, ctx) == moved
+        assert probe.typing._PrefixSubscripts("['a', 1, Color.RED]", work, ctx, in_literal=True) == "['a',1,(:sColor|0| RED)]"
+
+
+def test_type_variables_are_found_in_hints_and_replaced_there(probe):
+    found = {"dict[V, K] | K": ["V", "K"], "Callable[[K], V]": ["K", "V"], "Cat[K][V]": ["K"], "Cat[K, a:V]": ["K"], "Cat": []}
+    replaced = {"list[K]": "list[int]", "x.K": None, "Ä[K, (:sÖ|0| K), m.V]": "Ä[int,(:sÖ|0|K),str]", "m.Vs": None, "V": None}
+    bindings = {"K": probe.term("int"), "m.V": probe.term("str"), "V": None}
+    with probe.context() as ctx:
+        for hint, variables in found.items():
+            ordered, seen = [], set()
+            for _ in range(2):
+                probe.typing._AddTypeVarNamesFromTypeExpr(hint, probe.scope(), ordered, seen, ctx)
+            assert ordered == variables, hint
+        for hint, text in replaced.items():
+            term = probe.term(hint)
+            result = probe.typing.SubstituteBoundTypeVars(term, bindings, ctx)
+            assert result.name.replace(" ", "") == text if text else result is term
+
+
+def test_the_declaration_of_a_type_variable_is_read(probe):
+    def declared(scope, name):
+        with probe.context() as ctx:
+            term = scope.ExprIn(name)
+            info = probe.typing.GetTypeVarInfo(term, probe.engine.ResolveToResult(term, ctx).resolved, ctx)
+        bare = lambda text: text and text.rstrip(")").rpartition(" ")[2]
+        return info and (info.upper_bound, info.constraint_list and [*map(bare, info.constraint_list)], bare(info.default))
+
+    top, generic = probe.scope(), probe.scope().ChildDefLineScope("generic")
+    assert [declared(top, name) for name in ("K", "V", "Cat")] == [(None, None, None), (None, ["Cat", "Dog"], "Dog"), None]
+    assert [declared(generic, name) for name in ("A", "B", "Rest")] == [("Cat", None, None), (None, ["Cat", "Dog"], None), None]
+
+
+def test_values_have_types_and_literal_types_have_values(probe):
+    table = {"1": "Literal|0|[1]", "b'a'": "Literal|0|[b'a']", "None": "Literal|0|[None]", "1.5": "float|0|", "f'a'": "str|0|",
+             "Cat()": "Cat|0|", "int": "Type|0|[int]", "work": None, "enum": None}
+    with probe.context() as ctx:
+        for text, name in table.items():
+            types = probe.typing.GetTypeOfResolved(probe.resolve(text), ctx)
+            assert {answer.GetDefinedScopeName() for answer in types} == {name} - {None}, text
+        assert names(probe.typing.GetTypeOfResolved(probe.resolve("int") | probe.resolve("1"), ctx, False)) == ["int", "type"]
+        assert probe.typing.GetMatchingLiterals(probe.term("Mode"), ctx) == {"r", -1, None, True}
+        assert probe.typing.GetMatchingLiterals(probe.term("Literal"), ctx) is None
+
+
+def test_the_definition_in_the_source_stands_before_its_stub(probe):
+    source = probe.workspace.Location("shadow.py")
+
+    def definitions(name, kind, **options):
+        with probe.context() as ctx:
+            return probe.typing._FindAllClsOrDefSingles(probe.scope(name, "shadow.py"), ord(kind), ctx, **options)
+
+    both = definitions("both", "d") + definitions("Both", "c")
+    assert [answer.loc is source for answer in both] == [True, False, True, False]
+    assert definitions("both", "c") == definitions("Both", "c", abort_on_class=True) == []
+    answers = {*both, *definitions("StubOnly", "c")}
+    probe.typing.RemoveRedundantSingles(answers)
+    assert sorted((*names([answer]), answer.loc is source) for answer in answers) == [("Both", True), ("StubOnly", False), ("both", True)]
+
+
+def test_hints_nested_without_end_harm_nothing(probe):
+    hint = "list[" * 5000 + "K" + "]" * 5000
+    with probe.context() as ctx:
+        probe.typing._AddTypeVarNamesFromTypeExpr(hint, probe.scope(), [], set(), ctx)
+        assert probe.typing._PrefixSingleExpr(probe.term(hint), probe.scope("work"), ctx).count("list[") == 5000
