@@ -14,7 +14,7 @@ class Probe:
         self.calls = self.engine._fCallableSupport
 
     def scope(self, name="", path="main.py"):
-        return nf.NormalizedScope(self.workspace.Location(path), name)
+        return nf.Scope(self.workspace.Location(path), name)
 
     def term(self, text, scope="", path="main.py"):
         return self.scope(scope, path).ExprIn(text)

@@ -86,7 +86,7 @@ def test_a_function_of_the_source_is_the_class_that_its_stub_declares(probe):
 
 
 def walk(probe, scope, builtins=False, attributes=False, **options):
-    """A word for each step: "module:Scope", in brackets when its names don't count."""
+    """A word for each step: "module:Scope", with ":" behind it for an instance, in brackets when its names don't count."""
     words = []
     with probe.context() as ctx:
         scopes = dc.BlockFactsIter(scope, probe.engine, ctx, builtins, attributes, **options)
@@ -105,12 +105,12 @@ def test_scopes_come_in_the_order_in_which_python_resolves_a_name(probe):
         (scope("Outer.Inner"), plain, "main:Inner main:Outer main:"),
         (scope("Outer").ChildDefLineScope("method"), plain, "main:<def-line-method> main:Outer main:"),
         (scope(), {"leaf_only": True, "builtins": True}, "main: colors: shades:"),
-        (scope(), {"attributes": True, "builtins": True, **plain}, "main: types:ModuleType builtins:object"),
-        (scope("Outer"), {"attributes": True}, "main:Outer main:Base builtins:object builtins:type builtins:object"),
+        (scope(), {"attributes": True, "builtins": True, **plain}, "main: types:ModuleType: builtins:object:"),
+        (scope("Outer"), {"attributes": True}, "main:Outer main:Base builtins:object builtins:type: builtins:object:"),
         (scope("Outer"), {"attributes": True, "leaf_only": True}, "main:Outer"),
-        (scope("Outer").InstanceForClass(), {"attributes": True, "leaf_only": True}, "main:Outer"),
-        (scope("Outer").InstanceForClass(), {"attributes": True}, "main:Outer main:Base builtins:object"),
-        (scope("Outer.method"), {"attributes": True}, "types:FunctionType builtins:object"),
+        (scope("Outer").InstanceForClass(), {"attributes": True, "leaf_only": True}, "main:Outer:"),
+        (scope("Outer").InstanceForClass(), {"attributes": True}, "main:Outer: main:Base: builtins:object:"),
+        (scope("Outer.method"), {"attributes": True}, "types:FunctionType: builtins:object:"),
         (None, {}, ""),
     ]
     for leaf, options, words in table:

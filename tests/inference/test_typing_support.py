@@ -95,7 +95,7 @@ def test_subscripted_forms_expand_to_their_members(probe):
 
 def test_no_answer_to_a_subscript_is_not_the_same_as_leaving_it_to_the_engine(probe):
     table = {("list", "[Cat]"): ["list"], ("Cat", "[int]"): [], ("list[int]", "[Cat]"): [], ("list[K]", "[Cat]"): ["list"],
-             ("type", "[Cat]"): ["Type"], ("list", "[1:2]"): None, ("work", "[0]"): None, ("None", "[0]"): None}
+             ("type", "[Cat]"): ["Type"], ("list", "[1:2]"): None, ("enum", "[0]"): None, ("None", "[0]"): None}
     for (base, part), wanted in table.items():
         with probe.context() as ctx:
             answers = probe.typing.ResolveTypingGetItem(probe.resolve(base), part, probe.scope(), ctx)
@@ -156,7 +156,7 @@ def test_the_declaration_of_a_type_variable_is_read(probe):
 
 def test_values_have_types_and_literal_types_have_values(probe):
     table = {"1": "Literal|0|[1]", "b'a'": "Literal|0|[b'a']", "None": "Literal|0|[None]", "1.5": "float|0|", "f'a'": "str|0|",
-             "Cat()": "Cat|0|", "int": "Type|0|[int]", "work": None, "enum": None}
+             "Cat()": "Cat|0|", "int": "Type|0|[int|0|]", "work": None, "enum": None}
     with probe.context() as ctx:
         for text, name in table.items():
             types = probe.typing.GetTypeOfResolved(probe.resolve(text), ctx)
