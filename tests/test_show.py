@@ -1,16 +1,60 @@
-"""./vexa STAGE FILE works for every stage."""
+"""./vexa: each command shows its stage, and bad input is one line."""
+import os
 import pathlib
 import subprocess
 import sys
 
 import pytest
 
-STAGES = sorted(pathlib.Path(__file__).parent.parent.glob("tools/show/*.py"))
+import config
+
+TOP = pathlib.Path(__file__).parent.parent
+SHOP = "examples/shop.py"
 
 
-@pytest.mark.parametrize("stage", STAGES, ids=[stage.stem for stage in STAGES])
-def test_stage_shows_a_file(stage, tmp_path):
-    source = tmp_path / "source.py"
-    source.write_text("import os\n\n\nclass C:\n    def f(self, a: 'int') -> str:\n        return f'{a}é'\n", "utf-8")
-    done = subprocess.run([sys.executable, "-P", stage, source], capture_output=True, encoding="utf-8", timeout=60)
-    assert (done.returncode, done.stderr) == (0, "") and done.stdout
+@pytest.fixture(scope="module")
+def vexa(tmp_path_factory):
+    """Runs a command as ./vexa would, but in this interpreter and with a database of its own."""
+    environment = {**os.environ, "VEXA_TYPESHED": config.GetTypeshedDir(), "VEXA_CACHE": str(tmp_path_factory.mktemp("cache")),
+                   "PYTHONPATH": os.pathsep.join([str(TOP / "tools"), config.kPackagesDir])}
+    return lambda command: subprocess.run([sys.executable, "-P", "-m", "show", *command.split()], cwd=TOP, env=environment,
+                                          capture_output=True, encoding="utf-8", timeout=600)
+
+
+@pytest.mark.parametrize("command, row", [
+    (f"tokens {SHOP}", "8:6 NUMBER '0.19'"),
+    (f"lines {SHOP}", "2 import import decimal"),
+    (f"tree {SHOP}", "2 CImportNamesStmt(import decimal)"),
+    (f"records {SHOP}", "decimal 2 set, import decimal; 6 read"),
+    (f"facts {SHOP}", "an instance of Shop"),
+    ("scan examples", "files in"),
+    (f"infer {SHOP} 54 items[0]", "instance Item in shop"),
+    (f"infer {SHOP} 47 shop --why", "Begin sub step"),
+    (f"complete {SHOP} 47 shop.sold[0].de", "describe"),
+    ("search examples sell", "sell Shop shop.py"),
+    (f"trace {SHOP} 37", "count = 2"),
+])
+def test_a_command_shows_its_stage(vexa, command, row):
+    done = vexa(command)
+    assert (done.returncode, done.stderr) == (0, "") and row in " ".join(done.stdout.split())
+
+
+def test_public_names_are_offered_first(vexa):
+    names = [row.split()[0] for row in vexa(f"complete {SHOP} 47 shop.").stdout.splitlines()]
+    assert names[:4] == ["discount", "items", "sell", "sold"] and "__init__" in names
+
+
+@pytest.mark.parametrize("command, named", [
+    ("tokens gone.py", "gone.py"), ("facts examples", "examples"), (f"lines {sys.executable}", "Not a source file"),
+    ("facts README.md", "Not a Python file"), ("scan gone", "gone"), (f"infer {SHOP} 999 x", "No line 999"),
+    (f"complete {SHOP} first x", "No line first"), (f"trace {SHOP} 0", "No line 0"), ("trace README.md", "README.md"),
+    ("search examples", "FOLDER FRAGMENT"), (f"tree {SHOP} --why", "tree FILE"),
+])
+def test_bad_input_is_one_line(vexa, command, named):
+    done = vexa(command)
+    assert done.returncode and not done.stdout and done.stderr.count("\n") == 1 and named in done.stderr
+
+
+def test_the_help_lists_every_command():
+    listed = subprocess.run([TOP / "vexa", "--help"], capture_output=True, text=True, check=True).stdout.splitlines()[1:]
+    assert {row.split()[0] for row in listed} == {path.stem for path in TOP.glob("tools/show/*.py")} - {"__main__", "common"}

@@ -1,0 +1,127 @@
+"""Whatever happens to the database or to the helper process, it costs speed and never an answer."""
+import contextlib
+import os
+import resource
+import shutil
+import sqlite3
+import stat
+
+import pytest
+
+from pysource import factvault, manager, sweepplanner
+
+FILES = {"lib.py": "def take(a):\n    a\n", "main.py": "import lib\nlib.take('s'.upper())\n"}
+
+
+def is_right(w):
+    return w.Resolve("lib.py", 2, "a") == [("instance", "builtins", "str")]
+
+
+def execute(path, statement):
+    with contextlib.closing(sqlite3.connect(path, isolation_level=None)) as connection:
+        return connection.execute(statement).fetchall()
+
+
+@pytest.fixture
+def own_database(open_workspace, database, tmp_path_factory):
+    """A filled one, which the test may spoil."""
+    open_workspace(FILES).destroy()
+    return shutil.copy(database, tmp_path_factory.mktemp("own"))
+
+
+@pytest.fixture
+def scans():
+    sweepplanner._DbgSetScanHook((scans := []).append)
+    yield scans
+    sweepplanner._DbgSetScanHook(None)
+
+
+@pytest.mark.parametrize("damage", [
+    lambda path: os.truncate(path, os.path.getsize(path) // 2),
+    lambda path: os.truncate(path, 20),
+    lambda path: execute(path, "UPDATE record SET data = x'00' || data"),
+    lambda path: execute(path, "UPDATE file SET tokens = NULL"),
+    lambda path: execute(path, "DROP TABLE record"),
+    lambda path: execute(path, "PRAGMA user_version = 5"),
+], ids=["halved", "no header", "records", "tokens", "table", "other build"])
+def test_a_damaged_database_is_begun_anew(open_workspace, own_database, scans, damage):
+    damage(own_database)
+    w = open_workspace(database=own_database)
+    is_right(w)  # the damage may show only now
+    w.Settle()
+    assert is_right(w)
+    scans.clear()
+    assert is_right(open_workspace(database=own_database)) and not scans
+
+
+def test_what_cant_be_a_database_is_left_as_it_is(open_workspace, tmp_path):
+    execute(tmp_path / "other.db", "CREATE TABLE precious(a)")
+    (tmp_path / "notes.txt").write_text("a file")
+    for path in (tmp_path / "other.db", tmp_path / "notes.txt" / "below", tmp_path):
+        assert is_right(open_workspace(FILES, database=path))
+    assert execute(tmp_path / "other.db", "SELECT * FROM precious") == []
+
+
+def test_a_full_disk(open_workspace, tmp_path):
+    limits = resource.getrlimit(resource.RLIMIT_FSIZE)
+    w = open_workspace(FILES, scan=False, database=tmp_path / "full.db")
+    resource.setrlimit(resource.RLIMIT_FSIZE, (150_000, limits[1]))
+    try:
+        w.Scan()
+        w.Settle()
+    finally:
+        resource.setrlimit(resource.RLIMIT_FSIZE, limits)
+    assert w.fManager.fFactVault.fReplacements and is_right(w)
+
+
+def test_what_a_locked_database_declined_is_written_later(open_workspace, own_database, scans, monkeypatch):
+    monkeypatch.setattr(manager, "kPatience", 0.2)
+    with contextlib.closing(sqlite3.connect(own_database, isolation_level=None)) as other:
+        other.execute("BEGIN IMMEDIATE")
+        w = open_workspace(FILES, database=own_database)
+        assert is_right(w)
+    monkeypatch.undo()
+    w.Settle()
+    scans.clear()
+    assert is_right(open_workspace(database=own_database)) and not scans
+
+
+def test_the_default_database_is_its_owner_s_and_made_when_needed(open_workspace, tmp_path_factory, monkeypatch):
+    import config
+    monkeypatch.setenv("VEXA_TYPESHED", config.GetTypeshedDir())
+    monkeypatch.setenv("VEXA_CACHE", str(cache := tmp_path_factory.mktemp("cache")))
+    w = open_workspace({"it's; DROP TABLE file.py": "x = 1\n"}, scan=False, database=None)
+    assert not list(cache.iterdir())
+    w.Resolve("it's; DROP TABLE file.py", 1, "x")
+    assert {stat.S_IMODE(path.stat().st_mode) for path in cache.rglob("*")} == {0o700, 0o600}
+
+
+def test_a_writer_whose_view_another_has_left_behind_is_declined_until_it_is_told(open_workspace, own_database):
+    w = open_workspace(database=own_database)
+    ours, theirs = w.fManager.fFactVault, factvault.CFactVault(own_database, w.fManager)
+    loc, told = w.Location("lib.py"), []
+    mtime = loc.GetLastModificationTime()
+    tokens = ours.ReadFileTokenData(loc, mtime)
+    ours.connect("external-db-contents-changed", lambda vault, locations: told.append(locations))
+    assert theirs.ClearInfoForFiles([loc])
+    theirs.destroy()
+    assert not ours.SaveDataForFile(loc, [], "", mtime, []) and not ours.ClearInfoForFiles([loc])
+    assert (ours.ReadFileTokenData(loc, mtime), told) == (tokens, [])
+    w.Scan()
+    w.Settle()
+    assert told == [{loc}] and is_right(w)
+
+
+@pytest.mark.parametrize("killed", [False, True])
+def test_the_helper_scans_whole_files_until_it_dies(open_workspace, own_database, scans, killed):
+    w = open_workspace(FILES, scan=False, database=own_database, helper=True)
+    helper = w.fManager.fHelperProcessProxy.fProcess
+    scans.clear()
+    w.Scan()
+    if killed:
+        helper.kill()
+    w.Settle()
+    scanned_here = {scan[0].loc for scan in scans if scan[1] == w.fManager.fPrimaryScanName}
+    assert is_right(w) and (w.Location("main.py") in scanned_here) == killed
+    w.destroy()
+    assert helper.returncode is not None

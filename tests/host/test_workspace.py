@@ -1,0 +1,241 @@
+"""The front door: bad input, saving, and answers that follow the text."""
+import errno
+import os
+import stat
+import sys
+
+import pytest
+
+from pysource.workspace import CWorkspace
+
+LIB = "def make():\n    return Thing()\nclass Thing:\n    old = 1\ndef take(a):\n    a\n"
+MAIN = "import lib\nlib.take('s')\nthing = lib.make()\nthing.x\n"
+
+
+def what(w, path, line, expression):
+    return " ".join(name or module for _, module, name in w.Resolve(path, line, expression))
+
+
+def thing_has(w):
+    return {name for name in w.Complete("main.py", 4, 6) if name in ("old", "new")}
+
+
+# ---- bad input
+
+@pytest.mark.parametrize("option", ["folder", "python", "python_path", "typeshed"])
+def test_what_isnt_there_is_named_and_the_next_workspace_opens(tmp_path, monkeypatch, option):
+    missing = str(tmp_path / "missing")
+    with monkeypatch.context() as patch, pytest.raises(FileNotFoundError, match=missing):
+        if option == "typeshed":
+            patch.setenv("VEXA_TYPESHED", missing)
+        options = {"folder": {"folder": missing}, "python": {"python": missing}, "python_path": {"python_path": [missing]}}
+        CWorkspace(**{"folder": tmp_path, "database": ":memory:", **options.get(option, {})})
+    with CWorkspace(tmp_path, ":memory:") as w, pytest.raises(RuntimeError, match="Another workspace"):
+        CWorkspace(tmp_path, ":memory:")
+    with pytest.raises(ValueError, match="closed"):
+        w.Scan()
+
+
+def test_a_bad_question_is_one_error_and_the_next_is_answered(open_workspace, tmp_path):
+    os.mkfifo(tmp_path / "pipe.py")
+    (tmp_path / "circle").symlink_to(tmp_path)
+    (tmp_path / "knot.py").symlink_to("knot.py")
+    (tmp_path / "folder.py").mkdir()
+    w = open_workspace({"main.py": "import pipe, binary, knot, folder, odd\nx = odd.s\n", "binary.py": bytes(range(256)),
+                        "odd.py": b"# coding: nonsense\ns = '\xff'\n", "notes.txt": "", os.fsdecode(b"\xff.py"): "y = 1\n"})
+    for ask, error, named in [
+            (lambda: w.Resolve("gone.py", 1, "x"), FileNotFoundError, "gone.py"),
+            (lambda: w.Save("gone.py"), FileNotFoundError, "gone.py"),
+            (lambda: w.Edit("notes.txt", ""), ValueError, "notes.txt"),
+            (lambda: w.Edit("main.py", b""), TypeError, "main.py"),
+            (lambda: w.Complete("binary.py", 1, 0), ValueError, "binary.py"),
+            (lambda: w.Complete("pipe.py", 1, 0), ValueError, "pipe.py"),
+            (lambda: w.Complete("folder.py", 1, 0), OSError, "folder.py"),
+            (lambda: w.Complete("knot.py", 1, 0), OSError, "knot.py"),
+            (lambda: w.Complete("main.py", 0, 0), ValueError, "line 0"),
+            (lambda: w.Resolve("main.py", 4, "x"), ValueError, "line 4"),
+            (lambda: w.Complete("main.py", 2, 10), ValueError, "column 10"),
+            (lambda: w.Complete("main.py", 2, -1), ValueError, "column -1")]:
+        with pytest.raises(error, match=named):
+            ask()
+        assert what(w, "main.py", 2, "x") == "str"
+    assert [w.Resolve("main.py", 2, text) for text in ("", ".x", ":tint|0|:", "x[]", "x +", ")", "# c", "\0", "\ud800")] == 9 * [[]]
+    assert [name for name, _, _ in w.Search("y")] == ["y"]
+
+
+def test_opening_a_project_runs_none_of_its_code(open_workspace, tmp_path, monkeypatch):
+    monkeypatch.chdir(tmp_path)
+    monkeypatch.setenv("PYTHONPATH", str(tmp_path))
+    trap = f"open({str(tmp_path / 'ran')!r}, 'w')\n"
+    names = ("sitecustomize", "usercustomize", "os", "json", "sqlite3", "config", "pysource/__init__", "main")
+    open_workspace({f"{name}.py": trap for name in names}, python=sys.executable, helper=True)
+    assert not (tmp_path / "ran").exists()
+
+
+# ---- saving
+
+@pytest.mark.parametrize("start, encoding, line_end", [
+    ("", "utf-8", "\n"), ("", "utf-8-sig", "\r\n"), ("# coding: latin-1\n", "latin-1", "\r")])
+def test_saving_keeps_encoding_line_ends_mode_and_links(open_workspace, tmp_path, start, encoding, line_end):
+    def as_bytes(text):
+        return (start + text).replace("\n", line_end).encode(encoding)
+    (tmp_path / "main.py").symlink_to("real")
+    w = open_workspace({"real": as_bytes("é = 1\n")})
+    (tmp_path / "real").chmod(0o751)
+    assert what(w, "main.py", 1, "é") == "int"
+    w.Edit("main.py", start + "é = 'é'\n")
+    w.Save("main.py")
+    assert ((tmp_path / "real").read_bytes(), stat.S_IMODE((tmp_path / "real").stat().st_mode)) == (as_bytes("é = 'é'\n"), 0o751)
+    assert what(w, "main.py", 1, "é") == "str"
+
+
+def test_a_save_that_fails_keeps_the_file_and_the_buffer(open_workspace, tmp_path, monkeypatch):
+    def disk_full(descriptor):
+        raise OSError(errno.ENOSPC, "full")
+    old = "# coding: ascii\nx = 1\n"
+    w = open_workspace({"main.py": old})
+    w.Edit("main.py", old + "é = 1\n")
+    with pytest.raises(ValueError, match="can't be written as ascii"):
+        w.Save("main.py")
+    w.Edit("main.py", old + "y = 1\n")
+    with monkeypatch.context() as patch, pytest.raises(OSError, match="full"):
+        patch.setattr(os, "fsync", disk_full)
+        w.Save("main.py")
+    assert [(path.name, path.read_text()) for path in tmp_path.iterdir()] == [("main.py", old)]
+    w.Save("main.py")
+    assert (tmp_path / "main.py").read_text() == old + "y = 1\n"
+
+
+# ---- answers follow the text
+
+@pytest.mark.parametrize("way", ["edit", "save", "refresh", "restart", "restart and refresh"])
+def test_a_changed_file_answers_anew_and_keeps_what_its_callers_taught(open_workspace, tmp_path, way):
+    w, changed = open_workspace({"lib.py": LIB, "main.py": MAIN}), LIB.replace("old", "new")
+    assert (thing_has(w), what(w, "lib.py", 6, "a")) == ({"old"}, "str")
+    if way in ("edit", "save"):
+        w.Edit("lib.py", changed)
+        w.Edit("lib.py", changed + "#") if way == "edit" else w.Save("lib.py")
+    else:
+        if way != "refresh":
+            w = open_workspace({"lib.py": changed} if way == "restart" else {})
+        if way != "restart":
+            (tmp_path / "lib.py").write_text(changed)
+            w.Refresh()
+    w.Settle()
+    assert (thing_has(w), what(w, "lib.py", 6, "a")) == ({"new"}, "str")
+    w.Close("lib.py")
+    for w in (w, None):
+        w = w or open_workspace()
+        w.Settle()
+        assert (thing_has(w), what(w, "lib.py", 6, "a")) == ({"old" if way == "edit" else "new"}, "str")
+
+
+def test_what_a_call_taught_goes_with_the_call(open_workspace, tmp_path):
+    w = open_workspace({"lib.py": LIB, "main.py": MAIN})
+    assert what(open_workspace({"main.py": MAIN.replace("'s'", "1")}), "lib.py", 6, "a") == "int"
+    w = open_workspace()
+    (tmp_path / "main.py").unlink()
+    w.Refresh()
+    w.Settle()
+    assert what(w, "lib.py", 6, "a") == ""
+
+
+@pytest.mark.parametrize("way", ["save", "refresh"])
+def test_modules_come_and_go(open_workspace, tmp_path, way):
+    w = open_workspace({"main.py": MAIN})
+    assert thing_has(w) == set()
+    if way == "save":
+        w.Edit("lib.py", LIB)
+        w.Save("lib.py")
+    else:
+        (tmp_path / "lib.py").write_text(LIB)
+        w.Refresh()
+    w.Settle()
+    assert (thing_has(w), what(w, "lib.py", 6, "a"), w.Search("old")) == ({"old"}, "str", [("old", "Thing", "lib.py")])
+    (tmp_path / "lib.py").unlink()
+    w.Refresh()
+    w.Settle()
+    assert (thing_has(w), w.Search("old")) == (set(), [])
+
+
+def test_the_line_being_edited_defines_nothing_until_it_is_left(open_workspace):
+    w = open_workspace({"main.py": "pass\npass\n", "other.py": ""})
+    for leave in (lambda: w.Edit("other.py", "z = 1\n"), lambda: w.Edit("main.py", "x = 1\n0\n"), lambda: w.Save("main.py")):
+        w.Close("main.py")
+        w.Edit("main.py", "x = 1\npass\n")
+        w.Settle()
+        assert what(w, "main.py", 2, "x") == ""
+        leave()
+        w.Settle()
+        assert what(w, "main.py", 2, "x") == "int"
+
+
+def test_a_call_written_before_its_callee_teaches_it(open_workspace):
+    w = open_workspace({"main.py": "f(1.5)\n"})
+    w.Edit("main.py", "f(1.5)\ndef f(a):\n    a\n")
+    w.Settle()
+    assert what(w, "main.py", 3, "a") == "float"
+
+
+def test_questions_need_no_scan_and_stepping_ends(open_workspace):
+    w = open_workspace({"lib.py": LIB, "main.py": MAIN})
+    w = open_workspace({"lib.py": LIB, "main.py": MAIN}, scan=False)
+    for _ in range(100):  # a question has little time, but what it has scanned stays
+        if thing_has(w):
+            break
+    assert (thing_has(w), what(w, "lib.py", 6, "a")) == ({"old"}, "")
+    w.Scan()
+    while w.Step():
+        pass
+    assert what(w, "lib.py", 6, "a") == "str"
+
+
+# ---- the place of the cursor
+
+PLACES = '''\
+class Shop:
+    def sell(self, item: str, *, count=1):
+        __hidden = total = 1
+        {}
+outer = "a"
+'''
+
+
+@pytest.mark.parametrize("typed, wanted", [
+    ("item.up$per()", "upper -item"),
+    ("é = 'é'; item .  $", "upper"),
+    ("print(1, [item][0].$", "upper"),
+    ("(item  # a comment\n .strip()\n .$)", "upper"),
+    ("f'{item.$}'", "upper"),
+    ("'a'.$", "upper"),
+    ("().$", "index -upper"),
+    ("$", "self item total __hidden outer Shop len -sell"),
+    ("self.sell($", "item= count= total -self="),
+    ("self.sell((1, $", "total -count="),
+    ("self.sell('a', count=$", "total -count="),
+    ("def inner(a): a + $", "a total"),
+    ("x = 1.$", "-real"),
+    ("'item.$'", ""),
+    ("# item.$", ""),
+])
+def test_what_is_offered_at_the_cursor(open_workspace, typed, wanted):
+    before, _, after = PLACES.format(typed).partition("$")
+    w = open_workspace({"main.py": before + after})
+    offered = w.Complete("main.py", before.count("\n") + 1, len(before.rpartition("\n")[2]))
+    assert [word for word in wanted.split() if (word.lstrip("-") in offered) == word.startswith("-")] == []
+    assert wanted or not offered
+
+
+def test_a_blank_row_lies_in_the_scope_of_its_column(open_workspace):
+    w = open_workspace({"main.py": "class A:\n    member = 1\n    def f(self, local):\n        pass\n        \nlast = 1\n"})
+    assert [{"member", "local"} & set(w.Complete("main.py", 5, column)) for column in (0, 4, 8)] == [set(), {"member"}, {"local"}]
+
+
+def test_symbols_are_what_a_file_defines_for_others(open_workspace):
+    w = open_workspace({"pkg/a.py": "import os as x_os\nx_top = 1\nclass X_A:\n    def x_m(self, x_arg):\n"
+                                    "        x_local = self.x_attr = 1\n        def x_inner(): pass\n"})
+    assert w.Search("x_") == [(name, scope, "pkg/a.py") for name, scope in [
+        ("X_A", ""), ("x_attr", "X_A"), ("x_inner", "X_A.x_m"), ("x_m", "X_A"), ("x_top", "")]]
+    w.Edit("pkg/a.py", "def x_new(): pass\n")
+    w.Settle()
+    assert w.Search("x_") == [("x_new", "", "pkg/a.py")]
