@@ -49,6 +49,10 @@ class CHelperProcess(CDestroyable):
             os.close(replies)
 
     def _destroy_impl(self):
+        if self._fMgr.fHelperProcessProxy is self:
+            self._End()
+
+    def _End(self):
         os.close(self._fRequests)
         self.fProcess.kill()  # whatever it was writing is rolled back
         self.fProcess.wait()
@@ -80,8 +84,8 @@ class CHelperProcess(CDestroyable):
         self._Send()
         self._fMgr.fFactVault.NoticeOthers()
         self._Report(answered)
-        if not received:
-            self.destroy()  # it has died, and another would die of the same
+        if not received:  # it has died, and another would die of the same
+            self._End()
             self._fMgr.fSweepPlanner._UpdateForHelperProcess()
         if not self._fInFlight:
             self._HandOver()

@@ -96,9 +96,9 @@ class CAnalysisFactory(CDestroyable):
         return self.GetPrimaryLocation(loc1) is self.GetPrimaryLocation(loc2)
 
     def GetImportNameForLocation(self, loc):
-        package, stem = self._fFinder.GetPackageName(_Folder(loc)), loc.fName.rpartition(".")[0]
+        package, stem = location.Escape(self._fFinder.GetPackageName(_Folder(loc))), loc.fName.rpartition(".")[0]
         if stem == "__init__":
-            return package or os.path.basename(_Folder(loc))
+            return package or loc.GetParentDir().fName
         return f"{package}.{stem}" if package else stem
 
     _GetFullModuleName = GetImportNameForLocation
@@ -150,4 +150,4 @@ def _Locations(paths):
 
 
 def _Folder(loc):
-    return loc.fUrl.removeprefix(location.kFileScheme).rpartition("/")[0] or "/"
+    return getattr(loc, "fFilename", "").rpartition("/")[0] or "/"

@@ -1,11 +1,15 @@
 """Where resources lie: files, and everything else that has a URL."""
 import os
+import re
 import time
 import weakref
 
 kFileScheme = "file:"
 kStandInTime = 2.0  # times up to 1.0 have meanings of their own
 kClockTick = 0.02  # file systems take their times from a clock that may be this coarse
+
+kToEscape = re.compile("[%\udc80-\udcff]")  # a name may hold bytes that are no UTF-8; the URLs in records must not
+kEscape = re.compile("%(25|[89A-F][0-9A-F])")
 
 _gLocations = weakref.WeakValueDictionary()
 _gIsStandIn = None
@@ -21,7 +25,15 @@ def CreateFromUrl(url):
 
 def CreateFromFilename(filename):
     """The location of an absolute, normalized path."""
-    return CreateFromUrl(kFileScheme + filename)
+    return CreateFromUrl(kFileScheme + Escape(filename))
+
+
+def Escape(name):
+    return kToEscape.sub(lambda found: f"%{os.fsencode(found[0])[0]:02X}", name)
+
+
+def _Unescape(name):
+    return kEscape.sub(lambda found: os.fsdecode(bytes.fromhex(found[1])), name) if "%" in name else name
 
 
 def SetStandInTest(is_stand_in):
@@ -76,7 +88,7 @@ class CLocalFileLocation(CResourceLocation):
 
     def __init__(self, url):
         super().__init__(url)
-        self.fFilename = url[len(kFileScheme):]
+        self.fFilename = _Unescape(url[len(kFileScheme):])
 
     def GetParentDir(self, resolve=True):
         folder = os.path.dirname(self.fFilename)

@@ -42,7 +42,8 @@ def test_a_bad_question_is_one_error_and_the_next_is_answered(open_workspace, tm
     (tmp_path / "knot.py").symlink_to("knot.py")
     (tmp_path / "folder.py").mkdir()
     w = open_workspace({"main.py": "import pipe, binary, knot, folder, odd\nx = odd.s\n", "binary.py": bytes(range(256)),
-                        "odd.py": b"# coding: nonsense\ns = '\xff'\n", "notes.txt": "", os.fsdecode(b"\xff.py"): "y = 1\n"})
+                        "odd.py": b"# coding: nonsense\ns = '\xff'\n", "notes.txt": "", os.fsdecode(b"\xff.py"): "y = 1\n",
+                        os.fsdecode(b"\xfe%FF/__init__.py"): "class y2: pass\n"})
     for ask, error, named in [
             (lambda: w.Resolve("gone.py", 1, "x"), FileNotFoundError, "gone.py"),
             (lambda: w.Save("gone.py"), FileNotFoundError, "gone.py"),
@@ -60,7 +61,7 @@ def test_a_bad_question_is_one_error_and_the_next_is_answered(open_workspace, tm
             ask()
         assert what(w, "main.py", 2, "x") == "str"
     assert [w.Resolve("main.py", 2, text) for text in ("", ".x", ":tint|0|:", "x[]", "x +", ")", "# c", "\0", "\ud800")] == 9 * [[]]
-    assert [name for name, _, _ in w.Search("y")] == ["y"]
+    assert [(name, what(w, path, 1, name)) for name, _, path in w.Search("y")] == [("y", "int"), ("y2", "y2")]
 
 
 def test_opening_a_project_runs_none_of_its_code(open_workspace, tmp_path, monkeypatch):
@@ -213,7 +214,7 @@ outer = "a"
     ("self.sell($", "item= count= total -self="),
     ("self.sell((1, $", "total -count="),
     ("self.sell('a', count=$", "total -count="),
-    ("def inner(a): a + $", "a total"),
+    ("def inner(a): a + $1", "a total"),
     ("x = 1.$", "-real"),
     ("'item.$'", ""),
     ("# item.$", ""),

@@ -12,13 +12,19 @@ def show(title, names):
         print()
 
 
+def collect(cache, loc):
+    """Each scope's title and its names."""
+    for name in sorted(name for name in cache.GetAllScopeNames(loc) if not name.endswith(namefacts.kClassInstanceSuffix)):
+        title = name.replace("|0|", "") or "the module"
+        if facts := cache.GetBlockFacts(namefacts.NormalizedScope(loc, name)):
+            yield title, facts.type_equivs
+            if facts.scope_ibytes.startswith(namefacts.kClassPrefix):
+                instance = cache.GetBlockFacts(namefacts.NormalizedScope(loc, name + namefacts.kClassInstanceSuffix))
+                yield f"an instance of {title}", instance and instance.type_equivs
+
+
 def main(file):
     with common.open_project_of(file) as (workspace, path):
-        cache, loc = workspace.fManager.fInfoCache, workspace.Location(path)
-        names = sorted(cache.GetAllScopeNames(loc))
-        merged = [cache.GetBlockFacts(namefacts.NormalizedScope(loc, name)) for name in names]
-    for name, facts in zip(names, merged):
-        if facts is not None:
-            title = name.replace("|0|", "") or "the module"
-            show(f"an instance of {title[:-1]}" if title.endswith(":") else title, facts.type_equivs)
-            show(f"{title}, on its instance", facts.inst_type_equivs)
+        scopes = list(collect(workspace.fManager.fInfoCache, workspace.Location(path)))
+    for title, names in scopes:
+        show(title, names)

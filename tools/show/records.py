@@ -1,6 +1,8 @@
 """FILE: what each scope says about its names, a name a row: the lines, and what is recorded there"""
 import collections
 import itertools
+import os
+import re
 import sys
 
 from pysource import namefacts as nf, stmtspan, syntaxlens
@@ -12,16 +14,22 @@ PHRASES = {
     nf.kImportPrefix: "import {}", nf.kFromImportPrefix: "from {} import {}", nf.kImportAsNamePrefix: "as {}",
     nf.kTypeHintPrefix: "hint {}", nf.kTypeParameterPrefix: "type parameter {}", nf.kGenericTypeAliasPrefix: "type {}",
     nf.kExpressionEquivPrefix: "= {}", nf.kAugAssignPrefix: "{}= {}", nf.kSetTrailersPrefix: "{} = {}",
-    nf.kCalledPrefix: "called {}", nf.kDiscardCallResultStatementPrefix: "statement {}"}
+    nf.kCalledPrefix: "called {}", nf.kDiscardCallResultStatementPrefix: "statement {}",
+    nf.kSetTypeHintPrefix: "annotated", nf.kInferredTypeHintPrefix: "inferred hint {}", nf.kDecoratorPrefix: "decorator {} {}",
+    nf.kClassPrefix: "class {}", nf.kFunctionPrefix: "def {}", nf.kMethodPrefix: "method {}", nf.kUnboundMethodPrefix: "def {}",
+    nf.kArgPrefix: "= argument {}", nf.kSelfPrefix: "self", nf.kInstancePrefix: "an instance"}
 
 
 def readable(record):
+    record = re.sub(rb" :L\d+$", b"", record)
     kind, text = record[:2], record[2:].decode().replace("|0|", "").replace(r"\x3a", ":").replace(r"\x3b", ";")
+    if kind in (nf.kSpecificUrlPrefix, nf.kSpecificScopePrefix):
+        return f"{readable(record.partition(b' ')[2])} [in {os.path.basename(text.partition(' ')[0]) or 'the module'}]"
     if kind == nf.kTypedLiteralPrefix:
         instance, _, value = text.partition(": ")
         return f"= {value} ({instance})" if value else f"some {instance.rstrip(':')}"
     if kind not in PHRASES:
-        return f"= {record.decode()}"
+        return f"= {record.decode().replace('|0|', '')}"
     phrase = PHRASES[kind]
     parts = text.split(" ", max(phrase.count("{}") - 1, 0))
     return phrase.format(*parts, "").strip()
