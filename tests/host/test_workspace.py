@@ -205,7 +205,7 @@ outer = "a"
 @pytest.mark.parametrize("typed, wanted", [
     ("item.up$per()", "upper -item"),
     ("é = 'é'; item .  $", "upper"),
-    ("print(1, [item][0].$", "upper"),
+    ("print(1, item.split()[0].$", "upper"),
     ("(item  # a comment\n .strip()\n .$)", "upper"),
     ("f'{item.$}'", "upper"),
     ("'a'.$", "upper"),

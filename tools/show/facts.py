@@ -14,12 +14,12 @@ def show(title, names):
 
 def collect(cache, loc):
     """Each scope's title and its names."""
-    for name in sorted(name for name in cache.GetAllScopeNames(loc) if not name.endswith(namefacts.kClassInstanceSuffix)):
+    for name in sorted(name for name in cache.GetAllScopeNames(loc) if not name.endswith(":")):
         title = name.replace("|0|", "") or "the module"
         if facts := cache.GetBlockFacts(namefacts.NormalizedScope(loc, name)):
             yield title, facts.type_equivs
             if facts.scope_ibytes.startswith(namefacts.kClassPrefix):
-                instance = cache.GetBlockFacts(namefacts.NormalizedScope(loc, name + namefacts.kClassInstanceSuffix))
+                instance = cache.GetBlockFacts(namefacts.NormalizedScope(loc, name + ":"))
                 yield f"an instance of {title}", instance and instance.type_equivs
 
 
