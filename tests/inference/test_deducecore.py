@@ -1,0 +1,202 @@
+"""The engine as Python calls it: its cache and limits, the lookup of names, conditions, and the bare interface."""
+import pytest
+from pysource import deducecore, deducecursors, deduceframe, namefacts
+
+SOURCE = """\
+from shapes import Shape
+import shapes
+count = 1
+shape = Shape()
+class Square(Shape):
+    def __init__(self, side): pass
+class Odd(Missing): pass
+def area(): return count
+"""
+SHAPES = "__all__ = ['Shape']\nclass Shape:\n    sides = 3\n"
+NOT_FOUND = (None, None, b"")
+
+
+@pytest.fixture
+def workspace(open_workspace):
+    return open_workspace({"main.py": SOURCE, "shapes.py": SHAPES})
+
+
+@pytest.fixture
+def engine(workspace):
+    return workspace.fManager.fDeduceCore._fNativeEngine
+
+
+@pytest.fixture
+def main(workspace):
+    return namefacts.GlobalScope(workspace.Location("main.py"))
+
+
+@pytest.fixture
+def ctx(engine):
+    return engine.NewContext(end_time=float("inf"))
+
+
+def test_a_cached_answer_is_shared_until_what_it_rests_on_changes(workspace, engine, main, ctx):
+    term = main.ExprIn("shape.sides")
+    first = engine.ResolveToResult(term, ctx)
+    asked, computed = engine._fResolveCount, engine._fResolveImplCount
+    assert engine.ResolveToResult(main.ExprIn("shape.sides")) is first
+    assert (engine._fResolveCount, engine._fResolveImplCount) == (asked + 1, computed)
+    engine.Resolve(term).clear()
+    assert engine._EnsureTypingReplaced(term, first, ctx) is first.resolved != frozenset()
+
+    workspace.Edit("shapes.py", SHAPES.replace("3", "'three'"))
+    workspace.Save("shapes.py")
+    workspace.Settle()
+    assert workspace.Resolve("main.py", 4, "shape.sides") == [("instance", "builtins", "str")]
+
+
+def test_recursion_is_tested_before_the_cache_and_the_limits_after_it(engine, main, ctx):
+    known, unknown = main.ExprIn("count"), main.ExprIn("(count)")
+    assert engine.Resolve(known, ctx)
+
+    sub = engine.NewContext(terms_looked_for=[known]).SubContext()
+    assert not engine.Resolve(known, sub)
+
+    late = engine.NewContext(end_time=1.0)
+    assert engine.Resolve(known, late) and not late.fIncomplete
+    assert not engine.Resolve(unknown, late) and late.fReasonIncomplete == "out-of-time"
+    assert not engine.Resolve(known, late)
+
+    full = engine.NewContext(terms_looked_for=[main.ExprIn(f"v{i}") for i in range(16)])
+    assert engine.Resolve(known, full) and not engine.Resolve(unknown, full)
+    assert engine.Resolve(unknown, ctx)
+
+
+def test_a_question_that_must_not_scan_queues_what_it_lacks_and_is_not_remembered(open_workspace):
+    workspace = open_workspace({"main.py": "x = 1\n"}, scan=False, database=":memory:")
+    engine = workspace.fManager.fDeduceCore
+    term = namefacts.GlobalScope(workspace.Location("main.py")).ExprIn("x")
+    ctx = engine.NewContext(dont_scan=True)
+    assert not engine.Resolve(term, ctx)
+    assert ctx.fReasonIncomplete == "cannot-scan" and term.scope in {scope for scope, _ in ctx.fNeedsScan}
+    workspace.Settle()
+    assert engine.Resolve(term, engine.NewContext(dont_scan=True))
+
+
+def test_lookup_tells_the_scope_that_defines_a_name(engine, main, ctx):
+    def scopes(scope, text):
+        return [name and name.scope_name for name, _, _ in engine.LookupName(scope.ExprIn(text), ctx)]
+
+    area = main.ChildScope("area")
+    assert scopes(area, "count") == [""]
+    assert scopes(area, "return") == ["area|0|"]
+    assert scopes(main, "Square(1).__init__") == ["Square|0|:"]
+    assert scopes(main, "len") == [""] and scopes(main, ".len") == [None]
+    assert engine.LookupName(main.ExprIn(""))[0][2] == b":M"
+    for text in ("missing", "missing.x", "f(a.b)", "a b"):
+        assert engine.LookupName(main.ExprIn(text), ctx) == [NOT_FOUND]
+        assert engine.LookupName(main.ExprIn(text), ctx, non_none_only=True) == []
+
+
+def test_what_is_a_single_name(engine):
+    assert all(map(engine._IsSingleNameToLookup, ["", ":a", ":a7", "x", ".x", "x|3|", "größe", "return"]))
+    assert not any(map(engine._IsSingleNameToLookup, [":a7x", "x|a|", "x|", "x||", "1x", "x y", "x.y", "x[0]", "."]))
+
+
+def test_lookups_are_counted_while_somebody_collects(engine, main, ctx):
+    stats = {}
+    deducecore._DbgSetLookupStats(stats)
+    try:
+        engine.LookupName(main.ExprIn("count"), ctx)
+    finally:
+        deducecore._DbgSetLookupStats(None)
+    engine.LookupName(main.ExprIn("count"), ctx)
+    assert stats == {"calls": 1, "steps": 1, "hit_steps": {1: 1}}
+
+    for steps, found in ((9, True), (32, False), (100, False)):
+        deducecore._DbgRecordLookup(stats, "x", steps, found, True)
+    assert stats == {"calls": 4, "steps": 142, "attrib_calls": 3, "hit_steps": {1: 1, 16: 1},
+                     "miss_steps": {32: 1, 33: 1}, "miss_names": {"x": 2}, "deep_hit_names": {"x": 1}}
+
+
+def test_prefixes_and_the_logical_line_go_into_the_answer(workspace, engine, main):
+    places = workspace.fManager.fLocCache
+    answer = engine._SingleResolvedInfo(b":B :sint|0| x :L12", main)
+    assert (answer.loc, answer.scope_name, answer.ibytes, answer.logical_i) == (places.GetBuiltinLoc(), "int|0|", b"x", 12)
+    answer = engine._SingleResolvedInfo(b":B x :L12", main, pop_leading=False, keep_logical_index=False)
+    assert (answer.scope, answer.ibytes, answer.logical_i) == (main, b":B x", -10)
+    answer = engine._SingleResolvedInfo(b":y().List[int]", namefacts.Scope(None, ""))
+    assert (answer.loc, answer.ibytes) == (places.GetTypingLoc(), b":yList[int]")
+
+    hint = engine._PopPrefixesFromWithinTypeHint(engine._SingleResolvedInfo(b":Y((:sSquare|0| T))", main), None)
+    assert (hint.scope_name, hint.ibytes) == ("Square|0|", b":yT")
+
+
+def test_questions_about_classes_and_modules(workspace, engine, main, ctx):
+    square, = engine.Resolve(main.ExprIn("Square"), ctx)
+    instance = square.GetDefinedScope().InstanceForClass()
+    facts = engine._GetInstanceScopeList(instance, None, ctx)
+    assert [each.key.for_scope.name for each in facts] == ["Square|0|:", "Shape|0|:", "object|0|:"]
+    assert engine.AllBasesResolved(square) and not engine.AllBasesResolved(main.ChildScope("Odd"))
+    invoked = engine.GetDefsInvokedWhenCalled([square])
+    assert {found.GetDefinedScope().UnspecializedName(): cls for found, cls in invoked.items()} == {
+        "Square|0|.__init__|0|": square}
+    assert [engine.GetIsDef(scope, ctx) for scope in (main, main.ChildScope("area"), square.GetDefinedScope())] == [
+        False, True, False]
+    assert [engine.IsNameBuiltin(main.ExprIn(name), ctx) for name in ("int", "None", "count")] == [True, True, False]
+
+    shapes = workspace.Location("shapes.py")
+    assert engine._GetAllValueForLoc(shapes, engine.GetBlockFacts(namefacts.GlobalScope(shapes)), None) == {"Shape"}
+    assert engine._GetAllValueForLoc(main.loc, engine.GetBlockFacts(main), None) is None
+
+
+def test_the_hint_for_answers_gives_their_types_back(engine, main, ctx):
+    values = frozenset().union(*(engine.Resolve(main.ExprIn(text), ctx) for text in ("shape", "Square(1)", "len('')")))
+    area = main.ChildScope("area")
+    hint = engine._TypeHintForResolved(values, area, ctx)
+    assert len(values) == 3 and engine.ResolveHint(area.ExprIn(hint.decode()), ctx) == values
+    assert engine._TypeHintForResolved(frozenset(), main, ctx) == b"().Any"
+
+
+def test_the_call_that_made_an_instance_is_found_among_recorded_steps(engine, main, ctx):
+    call = main.ExprIn("Square(1)")
+    made, = engine.Resolve(call, ctx)
+    returned = (main.ChildScope("Square").ExprIn("return"), {made}, [])
+    assert engine._FindConstructorOfInstance(made, [(call, {made}, [returned])], None) is call
+    assert engine._FindConstructorOfInstance(made, [(call, set(), [returned])], None) is None
+
+
+def test_conditions(engine, main, ctx, capsys):
+    bad, odd = "Bad conditional", "Unsupported hasattr condition"
+    for condition, holds, complaint in [
+        ("sys.version_info >= (3,\n 8)", True, ""),
+        ("sys.version_info < (3,)", False, ""),
+        ("(2, 7) < sys.version_info[:2] < (4,) and not sys.version_info[-3] == 2", True, ""),
+        ("sys.version_info[0] == 3 or sys.version_info[9]", True, ""),
+        ("sys.version_info[9] == 3", False, bad),
+        ("sys.version_info > 3", False, bad),
+        ("sys.version_info.major >= 3", False, bad),
+        ("sys.version_info and print('ran')", False, bad),
+        ("(" * 5000 + "sys.version_info" + ")" * 5000, False, bad),
+        ("(hasattr(shape, 'sides'))", True, ""),
+        ("not hasattr(shape, b'corners')", True, ""),
+        ("not hasattr(shapes.Shape, 'sides')", False, odd),
+        ("count > 1", False, "Unsupported condition"),
+    ]:
+        capsys.readouterr()
+        for _ in range(2):
+            assert engine._fSimpleConditionEvaluator.EvaluateSimpleCondition(main, condition.encode(), ctx) is holds
+        assert [row.split(":")[0] for row in capsys.readouterr().out.splitlines()] == [complaint] * bool(complaint), condition
+
+
+def test_native_callers_reach_a_python_subclass_of_the_interface(main):
+    class Engine(deducecore.CDeduceCore):
+        def ResolveToResult(self, *arguments):
+            asked.append(arguments)
+            return deduceframe.ResolveResult(frozenset(), None)
+
+    asked, ctx = [], deduceframe.CInferContext()
+    assert deducecore.CSimpleConditionEvaluator(Engine())._EvalHasattr(["hasattr", "(", "a", ",", "'b'", ")"], main, ctx) is False
+    assert asked == [(main.ExprIn("a.b"), ctx)]
+    with pytest.raises(NotImplementedError):
+        list(deducecursors.BlockFactsIter(main, Engine(), ctx))
+    with pytest.raises(NotImplementedError):
+        Engine().LookupName(None)
+    with pytest.raises(TypeError):
+        Engine().LookupName("x")
