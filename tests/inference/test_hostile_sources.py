@@ -35,6 +35,9 @@ HOSTILE = {
             r"'\ud800'", r"'\0'", "''", "':'", "':a'", "':i x'", "':u'", "':unowhere :s( x'", "':I x'", "'.'", "'[]'",
             "'|'", "'x|0|['", "'<def-line-x>'", "'()'", "'a;b'", "':sf0|0|: x'", "'x:'", "':B int'", "' '"))),
         *(f"{name}.x" for i in range(20) for name in (f"v{i}", f"f{i}()[0]"))),
+    "slices that look like records": (
+        "import typing\nv0: list[:Ix, :u]\nv1: typing.Optional[:Ix if a else b]\nv2 = dict[:sa or b, :a0]()\nv3: type[:B or c]",
+        *(f"v{i}{trailer}.x" for i in range(4) for trailer in ("", "[0]"))),
     "defs that return each other": ("def f(): return g()\ndef g(): return f()()\ndef h(): yield h()", "f()", "next(h())"),
     "a tuple that grows": ("def f(a): return f((a, a))\nx = (x, f(x))", "f(1)", "x[0][0]"),
     "bases in a circle": ("class A(B): pass\nclass B(A): pass\nclass C(C.C): pass", "A().x", "B.x", "C().x"),

@@ -114,12 +114,21 @@ class HintReading {
   int depth_ = 0;
 };
 
+// Of a text that is one string literal. Escapes stay as they are: what they stand for needn't even be UTF-8.
+TextPiece BetweenQuotes(std::string_view text) {
+  for (std::string_view quotes : {R"(""")", "'''", R"(")", "'"}) {
+    size_t n = quotes.size();
+    if (text.size() >= 2 * n && text.starts_with(quotes) && text.find(quotes, n) == text.size() - n)
+      return text.substr(n, text.size() - 2 * n);
+  }
+  return {};
+}
+
 // Without parentheses, prefixes and the quotes of a forward reference.
 Term Bare(CDeduceCoreImpl& engine, Term hint) {
   while (true) {
     Term inner = engine._UnwrapTermAndPopPrefixes(hint);
-    if (inner->name.starts_with('"') || inner->name.starts_with('\''))
-      if (String quoted = ObjectForStringLiteral(inner->name)) inner = inner->scope->ExprIn(StripStr(quoted));
+    if (TextPiece quoted = BetweenQuotes(inner->name); !quoted.IsNone()) inner = inner->scope->ExprIn(StripStr(quoted));
     if (inner.get() == hint.get()) return hint->type_hint ? hint : hint->ReplaceTypeHint(true);
     hint = inner;
   }

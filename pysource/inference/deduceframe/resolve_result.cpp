@@ -13,6 +13,7 @@ py::Object CResolveResult::ResolvedAsFrozenset() {
 
 py::Object CResolveResult::TypingReplacedAsFrozenset() {
   if (!typing_replaced) return {};
-  if (!shown_typing_replaced_) shown_typing_replaced_ = FrozensetOf(*typing_replaced);
+  if (!shown_typing_replaced_)
+    shown_typing_replaced_ = *typing_replaced == resolved ? ResolvedAsFrozenset() : FrozensetOf(*typing_replaced);
   return shown_typing_replaced_;
 }
