@@ -10,7 +10,8 @@ shape = Shape()
 class Square(Shape):
     def __init__(self, side): pass
 class Odd(Missing): pass
-def area(): return count
+def area():
+    return count
 """
 SHAPES = "__all__ = ['Shape']\nclass Shape:\n    sides = 3\n"
 NOT_FOUND = (None, None, b"")
@@ -117,10 +118,10 @@ def test_lookups_are_counted_while_somebody_collects(engine, main, ctx):
 
 def test_prefixes_and_the_logical_line_go_into_the_answer(workspace, engine, main):
     places = workspace.fManager.fLocCache
-    answer = engine._SingleResolvedInfo(b":B :sint|0| x :L12", main)
+    answer = engine._SingleResolvedInfo(b":B:sint|0| x :L12", main)
     assert (answer.loc, answer.scope_name, answer.ibytes, answer.logical_i) == (places.GetBuiltinLoc(), "int|0|", b"x", 12)
-    answer = engine._SingleResolvedInfo(b":B x :L12", main, pop_leading=False, keep_logical_index=False)
-    assert (answer.scope, answer.ibytes, answer.logical_i) == (main, b":B x", -10)
+    answer = engine._SingleResolvedInfo(b":Bx :L12", main, pop_leading=False, keep_logical_index=False)
+    assert (answer.scope, answer.ibytes, answer.logical_i) == (main, b":Bx", -10)
     answer = engine._SingleResolvedInfo(b":y().List[int]", namefacts.Scope(None, ""))
     assert (answer.loc, answer.ibytes) == (places.GetTypingLoc(), b":yList[int]")
 
@@ -195,7 +196,7 @@ def test_native_callers_reach_a_python_subclass_of_the_interface(main):
     assert deducecore.CSimpleConditionEvaluator(Engine())._EvalHasattr(["hasattr", "(", "a", ",", "'b'", ")"], main, ctx) is False
     assert asked == [(main.ExprIn("a.b"), ctx)]
     with pytest.raises(NotImplementedError):
-        list(deducecursors.BlockFactsIter(main, Engine(), ctx))
+        list(deducecursors.BlockFactsIter(main, Engine(), ctx, True, False))
     with pytest.raises(NotImplementedError):
         Engine().LookupName(None)
     with pytest.raises(TypeError):

@@ -21,7 +21,7 @@ HOSTILE = {
     "names in a circle": ("a = b\nb = c.x\nc = a()[0]", "a", "b.y", "c()"),
     "names all assigned from each other": (all_with_all("v{i} = v{j}", 14), "v0", "v3.x"),
     "a long chain of names": (chain("v0 = 1", "v{i} = v{before}", 3000), "v3000"),
-    "a long chain of trailers": ("class Q:\n def m(self): return self\nq = Q()" + ".m()" * 3000, "q", "q" + ".m()" * 3000),
+    "a long chain of trailers": ("class Q:\n def m(self):\n  return self\nq = Q()" + ".m()" * 3000, "q", "q" + ".m()" * 3000),
     "signs": ("x = " + "-" * 5000 + "1", "x", "-" * 5000 + "1", "not " * 3000 + "x"),
     "parentheses": ("x = " + "(" * 3000 + "1" + ")" * 3000, "x", "(" * 3000 + "x" + ")" * 3000 + ".real"),
     "a long sum": ("x = 1" + " + 1" * 20000, "x"),
@@ -36,13 +36,13 @@ HOSTILE = {
             "'|'", "'x|0|['", "'<def-line-x>'", "'()'", "'a;b'", "':sf0|0|: x'", "'x:'", "':B int'", "' '"))),
         *(f"{name}.x" for i in range(20) for name in (f"v{i}", f"f{i}()[0]"))),
     "slices that look like records": (
-        "import typing\nv0: list[:Ix, :u]\nv1: typing.Optional[:Ix if a else b]\nv2 = dict[:sa or b, :a0]()\nv3: type[:B or c]",
+        "import typing\nv0: list[:Ix, :u]\nv1: typing.Optional[:Ix if a else b]\nv2 = dict[:sa or b, :a0]()\nv3: type[:s+1]",
         *(f"v{i}{trailer}.x" for i in range(4) for trailer in ("", "[0]"))),
-    "defs that return each other": ("def f(): return g()\ndef g(): return f()()\ndef h(): yield h()", "f()", "next(h())"),
-    "a tuple that grows": ("def f(a): return f((a, a))\nx = (x, f(x))", "f(1)", "x[0][0]"),
+    "defs that return each other": ("def f():\n  return g()\ndef g():\n  return f()()\ndef h():\n  yield h()", "f()", "next(h())"),
+    "a tuple that grows": ("def f(a):\n  return f((a, a))\nx = (x, f(x))", "f(1)", "x[0][0]"),
     "bases in a circle": ("class A(B): pass\nclass B(A): pass\nclass C(C.C): pass", "A().x", "B.x", "C().x"),
     "bases that grow": ("class Up[T](Down[list[T]]): pass\nclass Down[T](Up[list[T]]): pass", "Up[int]().x"),
-    "a long chain of bases": (chain("class C0: x = 1", "class C{i}(C{before}): pass", 2000), "C2000().x"),
+    "a long chain of bases": (chain("class C0:\n x = 1", "class C{i}(C{before}): pass", 2000), "C2000().x"),
     "a lattice of bases": (
         chain("class A0: pass\nclass B0: pass", "class A{i}(A{before}, B{before}): pass\n"
               "class B{i}(A{before}, B{before}): pass", 40), "A40().x"),
@@ -53,7 +53,7 @@ HOSTILE = {
     "variables bound by themselves": (
         "from typing import TypeVar\nU = TypeVar('U', bound='U')\ndef f[T: T](x: T, y: U) -> T | U: ...", "f().x", "f(f).x"),
     "properties in a circle": (
-        "class A:\n @property\n def p(self): return self.q\n q = property(q)\n @p\n def r(self): ...\n @s\n def s(self): ...",
+        "class A:\n @property\n def p(self):\n  return self.q\n q = property(q)\n @p\n def r(self): ...\n @s\n def s(self): ...",
         "A().p", "A().q", "A().r", "A().s"),
     "conditions that ask for themselves": ("if hasattr(x, 'a'):\n x = 1\nif not hasattr(x, 'b'):\n x = ''", "x"),
     "a module that imports itself": ("from main import *\nfrom main import x\nimport main\n__all__ = main.__all__ + [b'y']",

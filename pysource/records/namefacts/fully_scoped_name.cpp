@@ -19,6 +19,14 @@ void CFullyScopedName::_Init(CScope* scope, const String& name, bool type_hint) 
 Term CFullyScopedName::ReplaceTypeHint(bool type_hint) { return FullyScopedNameWithScope(scope, name, type_hint); }
 Term CFullyScopedName::ReplaceName(const StringArg& name) { return FullyScopedNameWithScope(scope, name, type_hint); }
 
+// The subscripts of x[:s+1] and x[:INDEX] begin like prefix records, but name no scope and no condition.
+static bool IsSlice(std::string_view text) {
+  std::string_view prefix = TakePrefixRecord(text), payload = AfterPrefix(prefix);
+  if (KindOf(prefix) == kConditionalKind) return text.empty() || !payload.starts_with('(') || !payload.ends_with(')');
+  return KindOf(prefix) == kSpecificScopeKind && !payload.empty() && !payload.starts_with('<') &&
+         !IsIdentifierCharAtUtf8Pos(payload.data(), 0, payload.size(), true);
+}
+
 Term CFullyScopedName::UnwrapAndPopPrefixes() {
   if (!name) py::NoneHasNo("startswith");
   String whole = name;  // kept alive, whatever the location cache does meanwhile
@@ -29,7 +37,7 @@ Term CFullyScopedName::UnwrapAndPopPrefixes() {
   Location loc = this->loc;
   ScopeName scope_name = this->scope_name;
   bool is_conditional = false;
-  for (std::string_view prefix; !(prefix = TakePrefixRecord(record)).empty();) {
+  for (std::string_view prefix; !IsSlice(record) && !(prefix = TakePrefixRecord(record)).empty();) {
     switch (KindOf(prefix)) {
       case kSpecificUrlKind:
         loc = CreateFromUrl(prefix.substr(kPrefixLen));
