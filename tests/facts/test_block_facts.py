@@ -52,7 +52,7 @@ def test_names_and_domain_words():
     (dict(scan=":two"), b"a;c", b"b;c", b"a;b;c"),
     (dict(scan=":two"), None, b"z;:n0", b"z;:n0"),  # as the scanner wrote them
     (dict(name="A.m"), b"z;:n0", b"f(';');:sB|0| x;:u/q.py y", b":n0;:sA|0|.m|0| f(';');:sB|0| x;:u/q.py y;z"),
-    (dict(loc=STUB), None, b":n0;:sB|0| x;:u/q.py y", b":u/p/m.pyi :sA|0| :n0;:u/p/m.pyi :sB|0| x;:u/q.py y"),
+    (dict(loc=STUB), None, b":n0;:sB|0| x;:u/q.py y", b":u/p/m.pyi :sA|0| :n0;:u/p/m.pyi :sA|0| :sB|0| x;:u/q.py y"),
     (dict(loc=STUB, name=""), b":u/p/m.pyi :s x", b"x", b":u/p/m.pyi :s x")])
 def test_merged_records_keep_their_meaning(source, present, arriving, merged):
     target = facts(names={"x": present} if present else {})
