@@ -39,7 +39,8 @@ static void AddChangeFinder(py::Module& m) {
       .Method<&T::_PrepareForFind>("_PrepareForFind")
       .Method<&T::FindChanges>("FindChanges", {{"added_list"}, {"removed_list"}})
       .Method<&T::_FindChangesEntireListAdded>("_FindChangesEntireListAdded")
-      .Method<&T::_GetLeafScopeWithIndex>("_GetLeafScopeWithIndex", {{"logical"}, {"scope_index"}})
+      .Method<[](T& finder, CStmtSpan& line, Py_ssize_t index) { return finder._GetLeafScopeWithIndex(line, index); }>(
+          "_GetLeafScopeWithIndex", {{"logical"}, {"scope_index"}})
       .Method<&T::_ProcessRemovedLogicals>("_ProcessRemovedLogicals", {{"removed_list"}})
       .Method<&ProcessAddedLogicals>("_ProcessAddedLogicals", {{"added_list"}, {"indicies_to_check"}})
       .Method<&T::_ProcessNonDedentedComment>("_ProcessNonDedentedComment", {{"logical"}, {"logical_i"}})
