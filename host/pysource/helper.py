@@ -132,8 +132,7 @@ def _ScanAndStore(workspace, loc):
     from pysource import blockreader
     mgr = workspace.fManager
     mgr.fFactVault.NoticeOthers()
-    done = mgr.fInfoCache.GetScansDoneForMultipleFiles({loc: mgr.fInfoCache.GetDiskMTime(loc)})
-    if loc in done and mgr.fPrimaryScanName in done[loc][0]:
+    if mgr.IsPrimaryScanDone(loc):
         return
     scanner = blockreader.CWholeFilePrimaryScanner(loc, mgr.fPrimaryScanName)
     try:

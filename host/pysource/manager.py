@@ -94,6 +94,10 @@ class CAnalysisMgr:
                 return not vault.fDeclined
             time.sleep(0.002)
 
+    def IsPrimaryScanDone(self, loc):
+        done = self.fInfoCache.GetScansDoneForMultipleFiles({loc: self.fInfoCache.GetDiskMTime(loc)})
+        return loc in done and self.fPrimaryScanName in done[loc][0]
+
     def _Own(self, part):
         self._fOwned.append(part)
         return part

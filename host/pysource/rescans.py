@@ -2,6 +2,7 @@
 
 It renews the facts that it holds. But a file that has changed may now answer calls that taught nothing before, and
 records that went from the database with an old version of their file were learned in files that count as scanned.
+And what another process has taken out of the database, or what went with a damaged one, isn't missed by anybody.
 """
 from pysource import namefacts
 
@@ -11,13 +12,32 @@ class CRescans:
         self._fMgr = mgr
         self._fReclaimed = set()  # the owed records whose scans were queued since the last change
         self._fReleased = set()  # the files whose bound on rescans was lifted since then
+        self._fRestored = set()  # the files queued since then for what the database has lost
+        self._fWrittenByOthers = set()
+        self._fReplacementsSeen = 0
+        mgr.fFactVault.connect("external-db-contents-changed", lambda vault, locations: self._fWrittenByOthers.update(locations))
 
     def NoteChange(self):
+        self._fRestored.clear()
         self._fReclaimed.clear()
         self._fReleased.clear()
 
     def QueueWhole(self, locations):
         self.NoteChange()
+        self._QueuePrimary(locations)
+
+    def QueueLost(self):
+        """The files that no longer count as scanned. Each only once, or two processes could keep each other busy."""
+        mgr = self._fMgr
+        if self._fReplacementsSeen != mgr.fFactVault.fReplacements:
+            self._fReplacementsSeen = mgr.fFactVault.fReplacements
+            self.NoteChange()
+        written, self._fWrittenByOthers = self._fWrittenByOthers, set()
+        if lost := [loc for loc in sorted(written - self._fRestored) if not mgr.IsPrimaryScanDone(loc)]:
+            self._fRestored.update(lost)
+            self._QueuePrimary(lost)
+
+    def _QueuePrimary(self, locations):
         self._fMgr.fSweepPlanner.ClearLastScanInfo(locations)
         self._fMgr.fSweepPlanner.AddScopesToPrimaryQueue([namefacts.WildcardScope(loc) for loc in locations])
 

@@ -42,7 +42,6 @@ class CWorkspace:
         self._fEdited = None  # the analysis object that holds the line being edited
         self._fRescans = rescans.CRescans(self.fManager)
         self._fSymbols = symbols.CSymbolIndex(self.fManager)
-        self._fReplacementsSeen = 0
         self._fHelper = None
         if helper and database != factfile.kInMemory:
             self._StartHelper(python and os.fspath(python))
@@ -149,11 +148,8 @@ class CWorkspace:
         mgr = self.fManager
         mgr.fCacheMgr.Trim()
         mgr.fFactVault.NoticeOthers()
-        if self._fReplacementsSeen != mgr.fFactVault.fReplacements:
-            self._fReplacementsSeen = mgr.fFactVault.fReplacements
-            mgr.fSweepPlanner.ClearAllScanRecency()
-            if self._fWasScanned:
-                mgr.fSweepPlanner.AddParseablesToQueue(self._GetProjectFiles())
+        if self._fWasScanned:
+            self._fRescans.QueueLost()
 
     # ---- changes
 

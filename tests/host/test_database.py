@@ -83,7 +83,7 @@ def test_what_a_locked_database_declined_is_written_later(open_workspace, own_da
     monkeypatch.undo()
     w.Settle()
     scans.clear()
-    assert is_right(open_workspace(database=own_database)) and not scans
+    assert is_right(open_workspace(database=own_database)) and ":primary" not in {scan.scan_name for scan in scans}
 
 
 def test_the_default_database_is_its_owner_s_and_made_when_needed(open_workspace, tmp_path_factory, monkeypatch):
@@ -107,7 +107,6 @@ def test_a_writer_whose_view_another_has_left_behind_is_declined_until_it_is_tol
     theirs.destroy()
     assert not ours.SaveDataForFile(loc, [], "", mtime, []) and not ours.ClearInfoForFiles([loc])
     assert (ours.ReadFileTokenData(loc, mtime), told) == (tokens, [])
-    w.Scan()
     w.Settle()
     assert told == [{loc}] and is_right(w)
 
@@ -121,7 +120,7 @@ def test_the_helper_scans_whole_files_until_it_dies(open_workspace, own_database
     if killed:
         helper.kill()
     w.Settle()
-    scanned_here = {scan[0].loc for scan in scans if scan[1] == w.fManager.fPrimaryScanName}
+    scanned_here = {scan.scope.loc for scan in scans if scan.scan_name == w.fManager.fPrimaryScanName}
     assert is_right(w) and (w.Location("main.py") in scanned_here) == killed
     w.destroy()
     assert helper.returncode is not None

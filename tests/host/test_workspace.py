@@ -173,13 +173,12 @@ def test_the_line_being_edited_defines_nothing_until_it_is_left(open_workspace):
 
 def test_a_call_written_before_its_callee_teaches_it(open_workspace):
     w = open_workspace({"main.py": "f(1.5)\n"})
-    w.Edit("main.py", "f(1.5)\ndef f(a):\n    a\n")
+    w.Edit("main.py", "f(1.5)\n# edited\ndef f(a):\n    a\n")
     w.Settle()
-    assert what(w, "main.py", 3, "a") == "float"
+    assert what(w, "main.py", 4, "a") == "float"
 
 
 def test_questions_need_no_scan_and_stepping_ends(open_workspace):
-    w = open_workspace({"lib.py": LIB, "main.py": MAIN})
     w = open_workspace({"lib.py": LIB, "main.py": MAIN}, scan=False)
     for _ in range(100):  # a question has little time, but what it has scanned stays
         if thing_has(w):

@@ -20,7 +20,7 @@ def collect(cache, loc):
             yield title, facts.type_equivs
             if facts.scope_ibytes.startswith(namefacts.kClassPrefix):
                 instance = cache.GetBlockFacts(namefacts.NormalizedScope(loc, name + ":"))
-                yield f"an instance of {title}", instance and instance.type_equivs
+                yield f"an instance of {title}", instance and instance.inst_type_equivs
 
 
 def main(file):
