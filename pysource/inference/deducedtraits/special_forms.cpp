@@ -17,8 +17,9 @@ bool StartsWithName(std::string_view text) { return GetTokenTypeBuf(text.data(),
 
 py::Object ConstantOf(const Term& term) {  // empty when it is none
   try {
-    return ConstantValue(term->name);
+    return ObjectForConstantLiteral(term->name);
   } catch (const py::Error& error) {
+    if (error.Is(NotAConstant.get())) return {};
     if (!error.Is(PyExc_SyntaxError)) throw;
     if (py::gAssertions) PySys_FormatStdout("SyntaxError in _GetLiteralValueListFromSpecialForm(): %R\n", term.get());
     return {};
