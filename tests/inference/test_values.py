@@ -54,6 +54,8 @@ def test_expressions(values_of):
         "x = {[1]}": (),
         "x = x + 1": (),
         "x = 'a'.nothing": (),
+        "x = ('a-b').split()": (),  # its record has lost the text
+        "y = 'a-b c'\nx = y.split()": (["a-b", "c"],),
     })
 
 
@@ -105,8 +107,16 @@ def test_nothing_grows_without_bound(values_of):
         "y = (1, 2, 3, 4, 5, 6, 7, 8)\nx = {}\n" + "x = x.fromkeys(y, x)\n" * 20,
         "x = [1]\n" + "x = [x.copy, x.pop]\n" * 40,
         "x = {1: 2}\n" + "x = {1: x.values(), 2: x.items()}\n" * 40,
+        f"y = int('{'f' * 9000}', 16)\nx = [{'y + 1, ' * 500}]",
+        "y = [1]\n" + "y += y\n" * 13 + "x = set().union(y, y, y)",
         "x0 = 0\n" + "".join(f"x{i + 1} = [[[x{i}]]][0][0][0]\n" for i in range(3000)) + "x = x3000",
     ], ()))
+
+
+def test_the_depth_is_bounded_through_the_exports_of_other_modules(values_of):
+    chain = "x0 = unknown\n" + "".join(f"x{i + 1} = [[x{i}]][0][0]\n" for i in range(70)) + "__all__ = x70\n"
+    expect(values_of, {"from link0 import *\nx = unknown": ()},
+           files={f"link{i}.py": f"from link{i + 1} import *\n{chain}" for i in range(300)})
 
 
 def test_nothing_is_run_or_imported(values_of):

@@ -19,6 +19,11 @@ bool IsContainer(PyObject* value) {
 }
 bool IsDictView(PyObject* value) { return PyDictViewSet_Check(value) || PyDictValues_Check(value); }
 
+size_t BytesBeyondAWord(PyObject* integer) {
+  Py_ssize_t needed = PyLong_AsNativeBytes(integer, nullptr, 0, Py_ASNATIVEBYTES_NATIVE_ENDIAN);
+  return std::max<Py_ssize_t>(needed - Py_ssize_t(sizeof(size_t)), 0);
+}
+
 bool IsAllowedMethodName(PyObject* receiver, std::string_view name) {
   if (IsText(receiver)) return std::ranges::count(kTextMethods, name);
   return IsContainer(receiver) && !name.starts_with('_');
@@ -70,6 +75,7 @@ bool ValueSize::Add(PyObject* value, int depth) {
     size_t length = py::Length(value);
     return length <= kMaxTextLength && (characters_ += length) <= kMaxCharacterCount;
   }
+  if (PyLong_Check(value)) return (characters_ += BytesBeyondAWord(value)) <= kMaxCharacterCount;
   if (PyCFunction_Check(value)) return !PyCFunction_GET_SELF(value) || Add(PyCFunction_GET_SELF(value), depth);
   if (!IsContainer(value) && !IsDictView(value)) return true;
   if (depth >= kMaxDepth) return false;
@@ -97,7 +103,10 @@ py::Object ValueOfStringLiteral(std::string_view token) {
   if (!has("rRbB") && token.find("\\N{") != token.npos) return {};  // the interpreter would import the table of names
   std::string text = DecodeStringLiteral(token);
   try {
-    return IfSmallEnough(has("bB") ? ObjectForConstantLiteral(text) : ObjectForStringLiteral(text));
+    if (has("bB")) return IfSmallEnough(ObjectForConstantLiteral(text));
+    String value = ObjectForStringLiteral(text);
+    value.view();  // raises for half a surrogate pair, which could never serve as a name
+    return IfSmallEnough(value);
   } catch (const py::Error& error) {
     if (!error.Is(PyExc_Exception)) throw;
     return {};

@@ -8,8 +8,8 @@
 
 #include "binding/binding.hpp"
 
-inline constexpr size_t kMaxArgumentCount = 16;  // each may be as great as a value can be
-extern py::Variable _kLongType;                  // a class of the IDE that counts as an integer too
+inline constexpr size_t kMaxArgumentCount = 16;
+extern py::Variable _kLongType;  // a class of the IDE that counts as an integer too
 
 // Adds up the size of one value, or of the elements that are to make one. Shared parts count each time.
 class ValueSize {

@@ -8,8 +8,9 @@
 py::Object CValueFinderImpl::TupleOfArguments(const Arguments& arguments) {
   if (arguments.size() > kMaxArgumentCount) return {};
   Values all;
+  ValueSize size;  // together: s.union(a, a, ...) hashes each, and the file can choose keys that collide
   for (const Values& argument : arguments) {
-    if (argument.size() != 1) return {};
+    if (argument.size() != 1 || !size.Add(argument.front())) return {};
     all = all.With(argument.front());
   }
   return all.AsTuple();

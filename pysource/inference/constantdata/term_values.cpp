@@ -77,6 +77,7 @@ Values CValueFinderImpl::_AddToResultTuple(PyObject* value, const Values& existi
 }
 
 Values CValueFinderImpl::_FromTerm(const Term& term, CInferContext& ctx) {
+  if (!_fAlreadyFound) py::NoneHasNo("get");
   if (std::optional<Values> known = _fAlreadyFound.Get(term)) {
     Log().Log1("_FromTerm(): returning existing_val = {0!r}", *known);
     return *known;

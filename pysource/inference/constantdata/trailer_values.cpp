@@ -27,7 +27,8 @@ Values CValueFinderImpl::_FromAtomExprNode(CAtomExpr& atom_expr, CScope* scope, 
     return {};
   }
   py::Ref<CNode> atom = atom_expr.GetAtom();
-  Values values = atom && !MayHaveLostItsText(atom.native()) ? _FromNode(*atom, scope, ctx) : Values();
+  Values values =
+      atom && !MayHaveLostItsText(DropSimpleParens(atom.native())) ? _FromNode(*atom, scope, ctx) : Values();
   if (values.empty()) {
     Log().Log1("_FromAtomExprNode() returning (): no values for atom = {0!r}", atom);
     return {};

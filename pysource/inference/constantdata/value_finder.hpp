@@ -154,7 +154,8 @@ class CValueFinderImpl : public CValueFinder {
   Values FromAttribute(const Values& owners, std::string_view name) const;
   Values AfterCallOnCopies(const Values& values, std::string_view method_name, const Arguments& arguments) const;
 
-  int terms_in_progress_ = 0, nodes_in_progress_ = 0;
+  // Of all finders: a lookup can need another module's __all__, whose finder then runs on the same stack.
+  static inline int terms_in_progress_ = 0, nodes_in_progress_ = 0;
   size_t remembered_weight_ = 0;
 };
 
