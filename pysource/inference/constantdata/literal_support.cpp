@@ -103,8 +103,7 @@ Answer CLiteralSupport::_GetInstanceSingleForTypedLiteralSingle(const Answer& ty
   ScopeName cls = GetClassForInstanceName(instance_name);
   if (cls == BuiltinTypeNames().kTupleClass)
     if (Answer specialized = _SpecializedTupleSingle(literal, typed_literal->scope.native(), ctx)) return specialized;
-  Location builtins = places.GetBuiltinLoc();
-  return builtins ? CreateSingleResolvedForInstance(builtins, cls) : nullptr;
+  return places.GetBuiltinLoc() ? CreateSingleResolvedForInstance(typed_literal->GetClassScope()) : nullptr;
 }
 
 void CLiteralSupport::_ReplaceTypedLiteralSingles(Answers& resolved, CInferContext& ctx) {

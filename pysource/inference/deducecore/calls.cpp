@@ -51,8 +51,7 @@ struct BuiltinCall {
   void AddType() const {
     if (ParseInvokeArgs(String(trailer)).size() != 1) return;  // with three it makes a class
     for (const Answer& value : ValuesOf(ParseSingleInvokeArg(String(trailer), 0)))
-      if (value->IsInstance())
-        resolved.Add(CreateSingleResolvedForClass(value->loc(), value->GetClassNameOfInstance()));
+      if (value->IsInstance()) resolved.Add(CreateSingleResolvedForClass(value->GetClassScope()));
   }
 
   void AddSuper() const {

@@ -7,8 +7,9 @@ namespace {
 
 // The name of the instance's class, with its place in front wherever the name alone would mean something else.
 String NameOfClass(CDeduceCoreImpl& engine, const Answer& instance, CScope& read_in, CInferContext& ctx) {
-  auto [parent, leaf] = ParentAndLeafScopeNames(instance->GetClassNameOfInstance());
-  const Location& loc = instance->loc();
+  py::Ref<CScope> cls = instance->GetClassScope();
+  auto [parent, leaf] = cls->ParentAndLeaf();
+  const Location& loc = cls->loc;
   if (loc == read_in.loc) return parent == read_in.name ? leaf : PrefixExprWithLocationAndScope(leaf, {}, parent);
   if (ScopeNameMatches(leaf, "None")) return leaf;
   if (parent == "" && engine.Places().IsBuiltinLoc(loc) && engine.IsNameBuiltin(read_in.ExprIn(leaf), ctx)) return leaf;

@@ -147,8 +147,7 @@ Result ClassesOf(CDeduceCoreImpl& engine, std::string_view subscripts, CScope& s
   Answers classes;
   for (const Answer& value : items.front()) {
     if (value->IsLiteral("None")) classes.Add(value);
-    else if (value->IsInstance())
-      classes.Add(CreateSingleResolvedForClass(value->loc(), value->GetClassNameOfInstance()));
+    else if (value->IsInstance()) classes.Add(CreateSingleResolvedForClass(value->GetClassScope()));
   }
   return ResolveResult(std::move(classes));
 }
