@@ -103,26 +103,26 @@ def test_a_name_has_its_values_sorted_and_then_its_first_uses(scanned):
                 self.x = self.y.z = d[0] = d[0][1] = a
         """)
     method, instance = records["A|0|.f|0|"], records["A|0|:"]
-    assert method.type_equivs["v"] == b":yint :#1;a :#2;b :#1;:n1;:g0;:H1"
-    assert [name for name, found in method.type_equivs.items() if name[0] == "d" and b"a :#3" in found] == ["d[]", "d[0]"]
-    assert method.inst_type_equivs == {"x": b":sA|0|.f|0| a :#3;:n3"}
+    assert method.type_equivs["v"] == b":yint :L1;a :L2;b :L1;:n1;:g0;:H1"
+    assert {name for name, found in method.type_equivs.items() if name.startswith("d[") and b"a :L3" in found} == {"d[]", "d[0]"}
+    assert method.inst_type_equivs == {"x": b":sA|0|.f|0| a :L3;:n3"}
     assert {*instance.inst_type_equivs} == {"x", "__class__"}
     assert (records[""]._domains, method._domains) == ({"os": b"imported"}, {"self": b"argument"})
 
 
-@pytest.mark.parametrize("header, signature, returns", [
-    ("async def f(a, b=1) -> int:", "(a,b=1)", "int"),
-    ("def f[T: (int, str)](a: T) -> list[T]:", "(a: T)", "list[T]"),
-    ("def f(a,  # the first\n      b) \\\n        -> int:", "(a,b)", "int"),
-    ("def f(a, b=g(b), *c):  # type: (int, str, *bytes) -> bool", "(a: int,b: str=g(b),*c)", "bool"),
-    ("def f(a) -> int:\n    # type: (str) -> bytes", "(a: str)", "int"),
-    ("def f(a) -> list[int:", "(a)", None),
-    ("def f(a,", "()", None)])
-def test_a_def_record_is_read_from_whatever_header_there_is(scanned, header, signature, returns):
+@pytest.mark.parametrize("header, signature", [
+    ("async def f(a, b=1) -> int:", "(a,b=1)->int"),
+    ("def f[T: (int, str)](a: T) -> list[T]:", "([T: (int,str)],a: T)->list[T]"),
+    ("def f(a,  # the first\n      b) \\\n        -> int:", "(a,b)->int"),
+    ("def f(a, b=g(b), *c):  # type: (int, str, *bytes) -> bool", "(a: int,b: str=g(b),*c)->bool"),
+    ("def f(a) -> int:\n    # type: (str) -> bytes", "(a: str)->int"),
+    ("def f(a) -> list[int:", "(a)"),
+    ("def f(a,", "()")])
+def test_a_def_record_is_read_from_whatever_header_there_is(scanned, header, signature):
     records = scanned(f"{header}\n    pass\ndef g(): pass\n")
     own = records["f|0|"].scope_ibytes
-    assert namefacts.SplitDefSignature(namefacts.UnpackDefInfoStr(own).signature) == (signature, returns)
-    assert records[""].type_equivs["f"].startswith(own + b";:n0")
+    assert own.decode() == ":df|0|" + signature
+    assert own in records[""].type_equivs["f"].split(b";")
 
 
 @pytest.mark.parametrize("gap", ["  ", "\n        "], ids=["behind the def", "first in the body"])

@@ -33,7 +33,7 @@ class Project:
 
     def names(self, text):
         facts = self.mgr.fInfoCache.GetBlockFacts(self.scope(text))
-        return set(facts.type_equivs) if facts else set()
+        return {*facts.type_equivs, *(facts.inst_type_equivs or ())} if facts else set()
 
     def ran(self, text, scan_name=PRIMARY):
         return sum(scan[:2] == (self.scope(text), scan_name) for scan in self.scans)

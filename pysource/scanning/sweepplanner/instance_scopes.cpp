@@ -77,6 +77,17 @@ Facts CSweepPlanner::InstanceOfUnknownClass(const py::Ref<CScope>& scope) {
   return instance;
 }
 
+// After the scan of a scope of an edited file, which may have been a class before. Nothing else would come back to the
+// record of its instances.
+void CSweepPlanner::DropInstanceOfFormerClass(const Facts& scanned) {
+  if (!scanned || scanned->scope_kind == kClassKind) return;
+  const py::Ref<CScope> scope = scanned->key->for_scope;
+  if (scope->IsTopLevelModule() || _CacheBufferFor(scope->loc).IsNone()) return;
+  py::Ref<CScope> instance = scope->InstanceForClass();
+  Facts facts = InfoCache()->GetBlockFacts(instance) ? InfoCache()->GetPrimaryBlockFacts(instance) : Facts();
+  if (facts && !facts->does_not_exist) InfoCache()->AddBlockFacts(DoesNotExistRecord(instance, PrimaryScanName(), *scanned));
+}
+
 // After an on-demand scan of a class or a method. Were the instance tried after each of the scans that are made for its
 // sake, the time would grow with the square of the number of methods.
 void CSweepPlanner::RebuildInstance(const py::Ref<CScope>& instance, double end_time) {

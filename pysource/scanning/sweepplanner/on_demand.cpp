@@ -83,6 +83,7 @@ py::Object CSweepPlanner::ScanPrimaryNow(const AnyScanner& scanner, const py::Re
   if (state != kFinishedScanning) return {};
   TakeOverQueuedScan(scanner, scope);
   if (py::Ref<CScope> instance = _InstanceScopeForScanner(scanner, scope)) RebuildInstance(instance, end_time);
+  DropInstanceOfFormerClass(Attr<"fInfo", Facts>(scanner));
   return {};
 }
 

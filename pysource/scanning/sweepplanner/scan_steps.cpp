@@ -87,6 +87,7 @@ bool CSweepPlanner::DoPrimarySingleScopeScan(const ScanItem& item, double end_ti
     QueueAfterScopeScan(scanner, scope, item.priority());
     // Nothing else tells an instance that its class or a method has changed.
     if (py::Ref<CScope> instance = _InstanceScopeForScanner(scanner, scope)) AddScopesToPrimaryQueue({instance});
+    DropInstanceOfFormerClass(Attr<"fInfo", Facts>(scanner));
   }
   scanner.destroy();
   return false;

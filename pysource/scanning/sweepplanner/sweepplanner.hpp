@@ -265,6 +265,7 @@ class CSweepPlanner : public CDestroyable {
   py::Object ScanPrimaryNow(const AnyScanner& scanner, const py::Ref<CScope>& scope, double end_time);
   void TakeOverQueuedScan(const AnyScanner& scanner, const py::Ref<CScope>& scope);
   bool ScanClaimedNow(const ScanRequests& wanted, ScanRequests& scanned, double end_time);
+  void DropInstanceOfFormerClass(const Facts& scanned);
   void RebuildInstance(const py::Ref<CScope>& instance, double end_time);
   Facts ScanMembersAndBuild(const py::Ref<CScope>& scope, double end_time, bool& stored);
   Facts InstanceOfUnknownClass(const py::Ref<CScope>& scope);
