@@ -184,7 +184,8 @@ def test_only_stubs_mark_their_records_with_simple_conditions(scanned):
 def test_the_standard_library_gives_the_same_records_whole_and_scope_by_scope(open_workspace):
     workspace = open_workspace(scan=False, database=":memory:")
     library = pathlib.Path(sysconfig.get_path("stdlib"))
-    files = [path for path in sorted(library.rglob("*.py")) if not {"test", "site-packages", "dist-packages"} & {*path.parts}]
+    files = [path for path in sorted(library.rglob("*.py"))
+             if path.is_file() and not {"test", "site-packages", "dist-packages"} & {*path.parts}]
     count = 0
     for path in files:
         count += check_whole_against_single(workspace, workspace.Location(path))
