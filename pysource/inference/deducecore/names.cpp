@@ -18,7 +18,8 @@ class Definitions {
         as_attrib_(name->name.starts_with('.') || scope_.IsInstance()) {}
 
   void Take(const Answer& single) {
-    if (!single->IsLiteral("None") && ++count_ == 1) first_ = single;
+    // A hint that gets here has said nothing, as the one in `Rows: TypeAlias = list[tuple[str, T]]`.
+    if (!single->IsLiteral("None") && single->kind() != kTypeHintKind && ++count_ == 1) first_ = single;
     switch (single->kind()) {
       case kClassKind:
       case kFunctionKind:
@@ -106,7 +107,7 @@ class Definitions {
   const bool as_attrib_;  // only then are methods bound and properties read
 
   Answers found_, classes_and_defs_, imports_;
-  int count_ = 0;  // of the records, but for those that say None
+  int count_ = 0;  // of the records, but for hints and those that say None
   Answer first_;
 };
 
