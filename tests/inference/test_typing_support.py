@@ -154,7 +154,7 @@ def test_the_declaration_of_a_type_variable_is_read(probe):
     assert [declared(generic, name) for name in ("A", "B", "Rest")] == [("Cat", None, None), (None, ["Cat", "Dog"], None), None]
 
 
-def test_values_have_types_and_literal_types_have_values(probe):
+def test_values_have_types_and_literal_types_have_values(probe, capsys):
     table = {"1": "Literal|0|[1]", "b'a'": "Literal|0|[b'a']", "None": "Literal|0|[None]", "1.5": "float|0|", "f'a'": "str|0|",
              "Cat()": "Cat|0|", "int": "Type|0|[int|0|]", "work": None, "enum": None}
     with probe.context() as ctx:
@@ -164,6 +164,7 @@ def test_values_have_types_and_literal_types_have_values(probe):
         assert names(probe.typing.GetTypeOfResolved(probe.resolve("int") | probe.resolve("1"), ctx, False)) == ["int", "type"]
         assert probe.typing.GetMatchingLiterals(probe.term("Mode"), ctx) == {"r", -1, None, True}
         assert probe.typing.GetMatchingLiterals(probe.term("Literal"), ctx) is None
+    assert capsys.readouterr().out == ""
 
 
 def test_the_definition_in_the_source_stands_before_its_stub(probe):

@@ -72,6 +72,7 @@ py::SetOf<py::Object> CTypingGenericSupport::GetMatchingLiterals(const Term& hin
     for (std::string_view text : SplitSubscripts(subscripts)) {
       if (text.empty()) continue;
       if (!literal_value_set) literal_value_set = py::SetOf<py::Object>::New();
+      if (text.starts_with("(:")) continue;  // an enum's member, with its place: no constant, and no fault
       py::Object value = ConstantIn(text, [&] {
         if (py::gAssertions) PySys_FormatStdout("SyntaxError in GetMatchingLiterals(): %R\n", String(text).get());
       });
