@@ -14,7 +14,7 @@ from vexabase import location
 
 PIECES = [b"\x00", b"\x3f", b"\x40", b"\x7f", b"\x80", b"\x81", b"\xbf", b"\xc0", b"\xff", b"\x7f" * 9 + b"\xff",
           b"\x7f" * 10 + b"\xc7", b"\x7f" * 10 + b"\xcf", b"\x40" * 10 + b"\xc8", b"\x7f" * 30, b"[", b"|", b"\xc3"]
-NAMES = ["", "*", "f|0|", "A|0|.é|12|", "A|1|:", "A|0|[int, 'x.y']", "<def-line-f>|0|", "long" * 100]
+NAMES = ["", "*", "f|0|", "A|0|.é|12|", "A|1|:", "A|0|[int, 'x.y']", "<def-line-f>|0|", "long" * 100 + "|0|"]
 RECORDS = [b"", b":n1;:g2", b":cA|0|(B, metaclass=M)", b":df|3|(a, *b)->'T' :L7", b":fos.path join", ":Zé|x:".encode()]
 
 FILES = {number: location.CreateFromUrl(f"file:/x/{number}.py") for number in (1, 2, 200, 5000)}

@@ -78,7 +78,7 @@ def test_a_damaged_table_is_refused(serializer, data, complaint):
 
 
 def test_few_bytes_cannot_ask_for_much_memory(serializer):
-    long_token = b"\x40\x40\x40\xc4" + b"x" * 2**20
+    long_token = b"\x40\x40\x40\xc4" + b"x" * (2**20 - 3) + b"|0|"
     tokens = serializer.DecodeTokenTable(b"\x81" + long_token)
     assert read(serializer, b"\xf2" * 100_000 + b"\xf3" + NO_SECTIONS, tokens) is None
     one_file, many = b"\x81" + long_token + b"\x81\x81\x80", b"\x40\x40\xd0"
@@ -96,14 +96,17 @@ def test_a_failed_write_leaves_nothing_for_the_next(serializer):
 
 
 def test_dependencies_name_files_by_their_ids(serializer):
-    scopes = {scope(B, "b|0|.c"), scope(B, ""), scope(C, "c")}
-    data = serializer.SerializeDepends(A, 1, scopes, {B: 5e-324}, frozenset({(A, "c.", None)}), IDS.get)
-    assert data == (b"\x84\x81c\x80\x84b|0|\x81."  # tokens
+    scopes = {scope(B, "b|0|.c|0|"), scope(B, ""), scope(C, "c|0|")}
+    data = serializer.SerializeDepends(A, 1, scopes, {B: 5e-324}, frozenset({(A, "c|0|.", None)}), IDS.get)
+    assert data == (b"\x84\x84c|0|\x80\x84b|0|\x81."  # tokens
                     b"\x82" b"\x89\x80\x81\x81" b"\x8a\x81\x82\x83\x84\x86\x81"  # files
                     b"\x81" b"\x81\x80\x87\x80")  # imports
-    assert serializer.DeserializeDepends(A, 1, data, FILES.get) == (scopes, {B: 5e-324, C: 0.0}, {(A, "c.", None)})
+    assert serializer.DeserializeDepends(A, 1, data, FILES.get) == (scopes, {B: 5e-324, C: 0.0}, {(A, "c|0|.", None)})
     assert serializer.SerializeDepends(A, 1, None, {B: 5.0}, frozenset(), None) == b""
     assert serializer.DeserializeDepends(A, 1, b"", None) == (None, None, None)
+    for damaged in (data[:-1], data.replace(b"c|0|", b"?   ")):
+        with pytest.raises(ValueError):
+            serializer.DeserializeDepends(A, 1, damaged, FILES.get)
 
 
 def test_too_many_scopes_become_their_files(serializer):

@@ -61,6 +61,13 @@ std::map<FileId, FileEntry> GroupByFile(const ScopesSeen& scopes, const py::Obje
   return files;
 }
 
+py::Ref<CScope> StoredScope(const Location& loc, const ScopeName& name) try {
+  return NormalizedScope(loc, name);
+} catch (const py::Error& error) {  // no fault of the program, which assertions are about
+  if (!error.Is(PyExc_AssertionError)) throw;
+  py::Raise(PyExc_ValueError, "invalid scope name");
+}
+
 class DependsReader {
  public:
   DependsReader(CEncodedOctetStreamReader& reader, const InfoBytes& data, const FileIds& ids)
@@ -92,7 +99,7 @@ class DependsReader {
     if (loc && !IsSameFile(loc, ids_.own_loc))
       if (std::optional<double> known = mtimes_.Get(loc); !known || mtime < *known) mtimes_.Set(loc, mtime);
     for (; count; --count)
-      if (ScopeName name(ReadName()); loc) scopes_.push_back(NormalizedScope(loc, name));
+      if (ScopeName name(ReadName()); loc) scopes_.push_back(StoredScope(loc, name));
   }
 
   void ReadImport() {
