@@ -16,6 +16,7 @@ import warnings
 from pysource import deducedtraits, namefacts, stubs
 from pysource.workspace import CWorkspace
 
+GENERICS = {"Generic", "Protocol"}
 NEVER_IMPORTED = ("antigravity", "this", "idlelib", "turtledemo", "__main__")
 
 
@@ -56,7 +57,7 @@ def compare_with_interpreter(places, module, details):
 
     if module.startswith(NEVER_IMPORTED) or (cls := running_class(module, plain(details))) is None:
         return
-    real = [base for base in cls.__mro__[1:] if base.__name__ not in ("Generic", "Protocol") and base.__name__[0] != "_"]
+    real = [base for base in cls.__mro__[1:] if base.__name__ not in GENERICS and base.__name__[0] != "_"]
     ours = [base for base in dict.fromkeys(map(running, details.fAllBaseDetailsList)) if base in real]
     if ours != real:
         what = "order" if len(ours) == len(real) else "lacks"
@@ -79,10 +80,15 @@ def examine(workspace, scope, node, module, is_library):
             if "--list" in sys.argv:
                 yield "bases", f"{details.fIsSubscriptable} {[base.fDefinedScope.name for base in details.fAllBaseDetailsList]}"
             details.GetAllMemberNames(ctx)
+            if special := details.Specialize("[int,list[str]]", ctx):
+                derived = engine._fDetailsStore.GetDetails(special, ctx)
+                if {*map(plain, derived.fAllBaseDetailsList)} - GENERICS != {*map(plain, details.fAllBaseDetailsList)} - GENERICS:
+                    yield "specialized", str(list(map(plain, derived.fAllBaseDetailsList)))
             if is_library:
                 yield from compare_with_interpreter(workspace.fManager.fLocCache, module, details)
         else:
             details.GetSelfTypeVarValue()
+            engine.GetBlockFacts(scope.GetDefLineScope(), ctx)
     except Exception as error:
         yield "raises", repr(error)
     finally:

@@ -136,6 +136,16 @@ def test_a_record_is_shared_until_a_base_is_edited(ask):
     assert bases(details("C")) == "Base Root object"
 
 
+def test_what_was_missing_is_found_once_it_is_written(ask):
+    details = ask("import lib\nclass C(lib.Later): ...", **{"lib.py": "x = 1\n"})
+    later = namefacts.Scope(details.workspace.Location("lib.py"), "Later")
+    assert details.call(details.store.GetDetails, later) is None and not details("C").fAllBasesResolved
+    details.workspace.Edit("lib.py", "x = 1\nclass Later: ...\n")
+    details.workspace.Save("lib.py")
+    details.workspace.Settle()
+    assert details("C").fAllBaseDetailsList[0] is details.call(details.store.GetDetails, later) is not None
+
+
 # ---- type variables
 
 

@@ -93,7 +93,7 @@ py::ListOf<Facts> CDeduceCoreImpl::_BuildInstanceScopeList(CScope& leaf_scope, c
   if (!cls) return list;
 
   auto add = [&](const CDeducedTraits& details) {
-    list.Append(GetBlockFacts(*details.fDefinedScope->InstanceForClass(), ctx));
+    list.Append(GetBlockFacts(*details.DefinedScope().InstanceForClass(), ctx));
   };
   add(*cls);
   for (auto base : cls->fAllBaseDetailsList) add(base.For("fDefinedScope"));

@@ -140,6 +140,12 @@ Details _CDetailsStoreImpl::_FindSingleImmediateBase(const Term& base, CInferCon
            Places().ArePrimaryLocsEquivalent(cls->loc, derived->loc);
   });
   Details details = GetDetails(singles, sub);
+  // With "Base = object" for the case that an import fails, it is the other class that says something.
+  if (singles.size() > 1 && _IsBuiltinObjectClass(details)) {
+    singles.RemoveIf(
+        [](const Answer& single) { return single->IsClass("object") || single->ClassNameMatches("None"); });
+    if (auto other = GetClassDetails(singles, sub)) details = other;
+  }
   if (sub->fIncomplete && !StaysWithTheBase(sub->fReasonIncomplete)) ctx.MarkAsIncomplete(sub->fReasonIncomplete);
   return DetailsAs<CClassDetails>(details) || DetailsAs<CCallableDetails>(details) ? details : Details();
 }

@@ -60,9 +60,10 @@ std::vector<String> _CDetailsStoreImpl::_FindTypeParamsNames(const DeclTypeParam
 }
 
 OrderedSet<String> _CDetailsStoreImpl::TypeVarsBoundBy(Details enclosing, const Location& loc) {
-  OrderedSet<String> names;
-  for (; enclosing; enclosing = enclosing->fParentDetails)
-    for (const String& name : enclosing->GetOrderedTypeVars(loc)) names.Add(name);
+  if (!enclosing) return {};
+  py::Recursion level;
+  OrderedSet<String> names = TypeVarsBoundBy(enclosing->fParentDetails, loc);
+  for (const String& name : enclosing->GetOrderedTypeVars(loc)) names.Add(name);
   return names;
 }
 
