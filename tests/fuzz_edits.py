@@ -17,6 +17,7 @@ from pysource.workspace import CWorkspace
 ROWS = ["def f(self, a):", "async def f(a, *b):  # type: (int, *str) -> int", "class A:", "class A(B):  # why", "@property",
         "@staticmethod", "@classmethod", "# a comment", "# type: (int) -> str", "", "self.x = 1", "x = 'a'", "global x",
         "if x:", "else:", "return x", '"""', "x = [", "]", "y = x + \\", "def broken(a,", "import os"]
+PAUSES = [0, 0, 1, 1, 50, 50, 50, "ask", "ask", "save"]
 
 
 def edited(rows, chance):
@@ -67,7 +68,8 @@ def scan_whole(workspace, loc):
 
 
 def check(texts, pauses):
-    """The first text is the file's, the others are typed. After each, the main loop runs for so many passes."""
+    """The first text is the file's, the others are typed. After each comes a pause: so many passes of the main loop,
+    a question, which scans on demand, or saving."""
     with tempfile.TemporaryDirectory() as folder:
         for name, text in (("edited.py", texts[0]), ("fresh.py", texts[-1]), ("elsewhere.py", "")):
             pathlib.Path(folder, name).write_text(text, "utf-8")
@@ -75,10 +77,15 @@ def check(texts, pauses):
             workspace.fManager.fSweepPlanner._fAnalyzeFoundImports = False
             here, fresh = workspace.Location("edited.py"), workspace.Location("fresh.py")
             scan_whole(workspace, here)
-            for text, passes in zip(texts[1:], pauses):
+            for text, pause in zip(texts[1:], pauses):
                 workspace.Edit("edited.py", text)
-                for _ in range(passes):
-                    workspace.Step()
+                if pause == "ask":
+                    workspace.Resolve("edited.py", text.count("\n") // 2 + 1, "(x or A()).f().x")
+                elif pause == "save":
+                    workspace.Save("edited.py")
+                else:
+                    for _ in range(pause):
+                        workspace.Step()
             workspace.Edit("elsewhere.py", "x = 1\n")  # the line that was being edited counts again
             workspace.Settle()
 
@@ -91,16 +98,16 @@ def check(texts, pauses):
 
 def run(seconds, seed, report=lambda count: None):
     chance = random.Random(seed)
-    files = sorted(pathlib.Path(sysconfig.get_path("stdlib")).glob("*.py"))
+    files = sorted(path for path in pathlib.Path(sysconfig.get_path("stdlib")).glob("*.py") if path.is_file())
     kept = pathlib.Path(tempfile.gettempdir(), "fuzzed-edits.txt")
     end, count = time.monotonic() + seconds, 0
     while time.monotonic() < end:
         rows = chance.choice(files).read_text("utf-8", "replace").split("\n")
         start = chance.choice([0] + [i for i, row in enumerate(rows) if row.startswith(("class ", "def "))])
-        versions = [rows[start:start + chance.choice((10, 30, 100, 400))]]
+        versions = [rows[start:start + chance.choice((3, 10, 30, 100, 400))]]
         for _ in range(chance.choice((1, 3, 10, 30))):
             versions.append(edited(versions[-1], chance))
-        case = ["".join(row + "\n" for row in rows) for rows in versions], [chance.choice((0, 1, 50, 50)) for _ in versions]
+        case = ["".join(row + "\n" for row in rows) for rows in versions], [chance.choice(PAUSES) for _ in versions]
         kept.write_text(ascii(case))  # what a crash leaves behind
         try:
             check(*case)
