@@ -67,13 +67,13 @@ def scan_whole(workspace, loc):
     scanner.destroy()
 
 
-def check(texts, pauses):
+def check(texts, pauses, database=":memory:"):
     """The first text is the file's, the others are typed. After each comes a pause: so many passes of the main loop,
     a question, which scans on demand, or saving."""
     with tempfile.TemporaryDirectory() as folder:
         for name, text in (("edited.py", texts[0]), ("fresh.py", texts[-1]), ("elsewhere.py", "")):
             pathlib.Path(folder, name).write_text(text, "utf-8")
-        with CWorkspace(folder, database=":memory:") as workspace:
+        with CWorkspace(folder, database) as workspace:
             workspace.fManager.fSweepPlanner._fAnalyzeFoundImports = False
             here, fresh = workspace.Location("edited.py"), workspace.Location("fresh.py")
             scan_whole(workspace, here)
@@ -96,26 +96,32 @@ def check(texts, pauses):
                 assert found.get(name) == expected.get(name), f"{name!r} has\n{found.get(name)}\nfor\n{expected.get(name)}"
 
 
+def series(chance, files):
+    """The texts and pauses of one check."""
+    rows = chance.choice(files).read_text("utf-8", "replace").split("\n")
+    start = chance.choice([0] + [i for i, row in enumerate(rows) if row.startswith(("class ", "def "))])
+    versions = [rows[start:start + chance.choice((3, 10, 30, 100, 400))]]
+    for _ in range(chance.choice((1, 3, 10, 30))):
+        versions.append(edited(versions[-1], chance))
+    return ["".join(row + "\n" for row in rows) for rows in versions], [chance.choice(PAUSES) for _ in versions]
+
+
 def run(seconds, seed, report=lambda count: None):
     chance = random.Random(seed)
     files = sorted(path for path in pathlib.Path(sysconfig.get_path("stdlib")).glob("*.py") if path.is_file())
     kept = pathlib.Path(tempfile.gettempdir(), "fuzzed-edits.txt")
     end, count = time.monotonic() + seconds, 0
-    while time.monotonic() < end:
-        rows = chance.choice(files).read_text("utf-8", "replace").split("\n")
-        start = chance.choice([0] + [i for i, row in enumerate(rows) if row.startswith(("class ", "def "))])
-        versions = [rows[start:start + chance.choice((3, 10, 30, 100, 400))]]
-        for _ in range(chance.choice((1, 3, 10, 30))):
-            versions.append(edited(versions[-1], chance))
-        case = ["".join(row + "\n" for row in rows) for rows in versions], [chance.choice(PAUSES) for _ in versions]
-        kept.write_text(ascii(case))  # what a crash leaves behind
-        try:
-            check(*case)
-        except Exception as error:
-            error.add_note(f"The arguments of check are in {kept}")
-            raise
-        count += 1
-        report(count)
+    with tempfile.TemporaryDirectory() as folder:
+        while time.monotonic() < end:
+            case = series(chance, files)
+            kept.write_text(ascii(case))  # what a crash leaves behind
+            try:
+                check(*case, pathlib.Path(folder, "analysis.db"))  # one for all, so that the stubs are scanned once
+            except Exception as error:
+                error.add_note(f"The arguments of check are in {kept}")
+                raise
+            count += 1
+            report(count)
     return count
 
 
