@@ -101,6 +101,8 @@ def series(chance, files):
     rows = chance.choice(files).read_text("utf-8", "replace").split("\n")
     start = chance.choice([0] + [i for i, row in enumerate(rows) if row.startswith(("class ", "def "))])
     versions = [rows[start:start + chance.choice((3, 10, 30, 100, 400))]]
+    if chance.random() < 0.3:  # real code has few comments where scopes end, and few names that are defined twice
+        versions = [["    " * chance.randrange(3) + chance.choice(ROWS[:11]) for _ in range(12)]]
     for _ in range(chance.choice((1, 3, 10, 30))):
         versions.append(edited(versions[-1], chance))
     return ["".join(row + "\n" for row in rows) for rows in versions], [chance.choice(PAUSES) for _ in versions]

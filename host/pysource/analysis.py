@@ -1,7 +1,7 @@
 """The files whose lines are held in memory, because they are edited, asked about or scanned scope by scope."""
 import itertools
 
-from pysource import blockcontentstash, spancache, stmtspan, utils
+from pysource import blockcontentstash, namefacts, spancache, stmtspan, utils
 from pysource.blockcontentstash import GetFullNameForScopeDef
 from vexabase.destroyable import CDestroyable
 
@@ -86,7 +86,8 @@ class CPySourceAnalysis(CDestroyable):
         if delta is None:
             return set(), False
         defined_before = _GetDefinedScopeNames(delta.removed)
-        changed = set().union(*self._fChangeFinder.FindChanges(delta.added, delta.removed), self._FindNeighbours(delta))
+        changed = set().union(*self._fChangeFinder.FindChanges(delta.added, delta.removed))
+        changed.update(self._FindNeighbours(delta), self._FindCommentOwners(delta))
         self._fScopes.Clear(changed)
 
         row_before, self.fActiveEditLineno = self.fActiveEditLineno, delta.row
@@ -109,6 +110,24 @@ class CPySourceAnalysis(CDestroyable):
                 yield from (below.fScopeName, GetFullNameForScopeDef(below))
         if above and above.fType == stmtspan.kFunctionDef and any(map(stmtspan.IsWhitespaceLogical, touched)):
             yield from (above.fScopeName, GetFullNameForScopeDef(above))
+
+    def _FindCommentOwners(self, delta):
+        """Records count the comments of a body among its lines. Where scopes end, any of them may gain or lose one."""
+        if _GetOutline(delta.added) == _GetOutline(delta.removed):
+            return
+        around = self.fLogicalCache._fLogicalList[max(0, delta.index - 1):delta.index + len(delta.added) + 1]
+        if not any(map(stmtspan.IsWhitespaceLogical, around + delta.removed)):
+            return
+        yield ""
+        for line in filter(None, [self._FindCodeBefore(delta.index), *around, *delta.removed]):
+            name = GetFullNameForScopeDef(line) if stmtspan.IsScopeStartLogical(line) else line.fScopeName
+            while name:
+                yield name
+                name = namefacts.ParentScopeName(name)
+
+
+def _GetOutline(lines):
+    return [(line.fIndentLevel, stmtspan.IsWhitespaceLogical(line), stmtspan.IsScopeStartLogical(line)) for line in lines]
 
 
 def _GetDefinedScopeNames(lines):
