@@ -33,6 +33,7 @@ class CStmtSpanCache(filespancache.CFileStmtSpanCache):
         lines, first = self._fLogicalList, self._IndexForLineno(head)
         if first > 0 and lines[first - 1].fIncomplete:  # it ended only because of what followed
             first -= 1
+        first = _IncludeDoubtfulSignature(lines, first)
         start = min(head, lines[first].fFirstLine) if first < len(lines) else head
         added, behind, stop = self._Reread(first, start, end, shift)
 
@@ -66,6 +67,14 @@ class CStmtSpanCache(filespancache.CFileStmtSpanCache):
     def _Read(self, row, count):
         rows = (f"{text}\n".encode() for text in itertools.islice(self.fRows, row, None))
         return stmtspan.CreateStmtSpanParser().GetStmtSpanList(functools.partial(next, rows, b""), row, count)
+
+
+def _IncludeDoubtfulSignature(lines, index):
+    """A comment that stands unindented below a def is its first line, and so its signature, only if a body follows."""
+    above = next((i for i in reversed(range(index)) if not stmtspan.IsWhitespaceLogical(lines[i])), index)
+    if above + 1 < index and lines[above].fType == stmtspan.kFunctionDef and lines[above + 1].fIndentLevel <= lines[above].fIndentLevel:
+        return above + 1
+    return index
 
 
 def _CountEqual(a, b):

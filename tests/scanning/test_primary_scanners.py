@@ -239,7 +239,8 @@ def test_a_whole_file_scan_is_abandoned_with_its_text_and_the_next_makes_up_for_
 @pytest.mark.parametrize("before, after", [
     ("class A:\n    x = 1\n", "y = 1\n"),
     ("class A:\n    x = 1\n", "def A():\n    x = 1\n"),
-    ("def f():\n    pass\n# one\nx = 1\n", "def f():\n    pass\n# one\n# two\nx = 1\n")])
+    ("def f():\n    pass\n# one\nx = 1\n", "def f():\n    pass\n# one\n# two\nx = 1\n"),
+    ("def f(a):\n# type: (int) -> str\n", "def f(a):\n# type: (int) -> str\n    pass\n")])
 def test_an_edit_reaches_the_records_that_it_touches_from_afar(database, before, after):
     fuzz_edits.check([before, after], [0], database)
 
