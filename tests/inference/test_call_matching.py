@@ -139,3 +139,12 @@ def test_a_question_without_time_leaves_nothing_short_behind(probe):
         ctx._Abandon()
         probe.calls.FindMatchingCallables(overloads, "(b'a')", True, ctx)
     assert probe.workspace.Resolve("main.py", 1, "sort(b'a')") == [("instance", "builtins", "int")]
+
+
+@pytest.mark.parametrize("copies, rounds", [(2, 40), (500, 4)])
+def test_a_type_that_grows_with_each_call_is_cut_short(open_workspace, copies, rounds):
+    calls = "".join(f"t{i + 1} = grow(t{i})\n" for i in range(rounds))
+    probe = Probe(open_workspace({"main.py": f"def grow[T](x: T) -> tuple[{'T, ' * copies}]: ...\nt0 = 1\n{calls}"}))
+    for i in range(rounds):
+        grown = probe.one(f"t{i + 1}").GetClassScope()
+        assert grown.LeafName() == "tuple" and len(grown.name) < 2_000_000

@@ -187,3 +187,42 @@ def test_hints_nested_without_end_harm_nothing(probe):
     with probe.context() as ctx:
         probe.typing._AddTypeVarNamesFromTypeExpr(hint, probe.scope(), [], set(), ctx)
         assert probe.typing._PrefixSingleExpr(probe.term(hint), probe.scope("work"), ctx).count("list[") == 5000
+
+
+def test_an_alias_that_the_source_of_typing_makes_is_the_class_it_names(probe):
+    typing = nf.GlobalScope(probe.places.GetTypingLoc())
+    alias = nf.CreateSingleResolvedForClass(typing.ChildScope("_SpecialGenericAlias"))
+    constructor = nf.SingleResolvedInfoWithScope(b":U_SpecialGenericAlias|0|.__init__|0|(self)", alias.GetClassScope())
+    table = [
+        (alias, "(collections.abc.Mapping, 2)", ["Mapping"]),
+        (constructor, "(Cat, 1)", ["Cat"]),
+        (alias, "(dict[str, int], 0)", ["dict"]),
+        (alias, "()", None),
+        (probe.one("TypeVar"), "(Cat)", None),
+        (probe.one("Cat"), "(Dog)", None),
+    ]
+    with probe.context() as ctx:
+        for callee, arguments, wanted in table:
+            answers = probe.typing.GetResolvedForTypingPrimitiveCall(callee, arguments, probe.scope(), ctx)
+            assert (None if answers is None else names(answers)) == wanted, arguments
+
+
+def test_a_placeholder_counts_only_at_the_top_of_the_stub_of_typing(probe):
+    source, stub = (nf.GlobalScope(loc) for loc in (probe.places.GetTypingLoc(), probe.places.GetTypingPyiLoc()))
+    table = [(stub, b":n;object()", True), (stub, b":n;:yint", False), (source, b"object()", False),
+             (stub.ChildScope("IO"), b"object()", False), (probe.scope(), b"object()", False)]
+    with probe.context() as ctx:
+        for scope, records, is_placeholder in table:
+            assert probe.typing.IsTypingPyiDummyVariable(scope.ExprIn("X"), records, ctx) == is_placeholder, (scope, records)
+
+
+def test_the_builtin_names_follow_the_configuration_until_the_end(probe):
+    mgr = probe.workspace.fManager
+    for wanted in (frozenset({"len"}), None):
+        mgr.fPyConfig.builtins_set = wanted
+        mgr.fAnalysisFactory.AnnounceImportResolution()
+        assert probe.typing._fBuiltinNames is wanted
+    probe.typing.destroy()
+    mgr.fPyConfig.builtins_set = frozenset()
+    mgr.fAnalysisFactory.AnnounceImportResolution()
+    assert probe.typing._fBuiltinNames is None

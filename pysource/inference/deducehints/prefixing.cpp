@@ -8,6 +8,10 @@
 
 namespace {
 
+// A hint holds the hints that it was made of, so each `t = pair(t)` doubles it. What passes these lengths becomes Any.
+constexpr size_t kMaxHintLength = 100'000;
+constexpr size_t kMaxSubscriptsLength = 1'000'000;
+
 bool MeansTheSameEverywhere(std::string_view text) {
   static constexpr std::string_view _kNeverPrefixNames[] = {"", "None", "None|0|", "True", "False", "..."};
   return std::ranges::count(_kNeverPrefixNames, text);
@@ -37,7 +41,11 @@ String AdjustPlace(const Term& expr, CScope& to_scope) {
 template <class Item>
 std::string InBrackets(std::span<const Item> items, auto text_of) {
   std::string joined = "[";
-  for (const Item& item : items) (joined += &item == items.data() ? "" : ",") += text_of(item);
+  for (const Item& item : items) {
+    if (&item != items.data()) joined += ',';
+    if (joined.size() > kMaxSubscriptsLength) joined += kTypingModuleSymbolDotAny;
+    else joined += text_of(item);
+  }
   return joined += ']';
 }
 
@@ -47,6 +55,7 @@ String CTypingGenericSupport::_PrefixSingleExpr(const Term& scoped_expr, CScope&
                                                 bool in_literal) {
   const String& text = scoped_expr->name;
   if (MeansTheSameEverywhere(text)) return text;
+  if (text.size() + scoped_expr->scope_name.size() > kMaxHintLength) return String(kTypingModuleSymbolDotAny);
   if (in_literal) return PrefixLiteralMember(scoped_expr, to_scope, ctx);
   if (scoped_expr->scope.native() == &to_scope || IsNameInTyping(text)) return text;
   if (String adjusted = AdjustPlace(scoped_expr, to_scope)) return adjusted;
