@@ -116,3 +116,15 @@ def test_a_find_that_fails_leaves_the_finder_usable():
     with pytest.raises(AssertionError):
         file.finder.FindChanges([File("x = 1").lines[0]], [])
     assert file.edit(SAMPLE + "w = 1\n") == ({""}, set(), set())
+
+
+def test_the_steps_of_a_find_can_be_taken_one_by_one():
+    file = File(SAMPLE)
+    finder, second_f = file.finder, file.lines[8]
+    finder._PrepareForFind()
+    assert finder._FindScopeIndexForLogical(second_f, 8) == finder._UpdateScopesSeenWithStartScopeLogical(second_f, "A|0|", False) == 1
+    assert [finder._GetLeafScopeWithIndex(second_f, index) for index in (-1, 1, 5)] == [None, "f|1|", "f|5|"]
+    finder._LogicalInScopeChanged(second_f, "A|0|", "B|0|", "f|3|")
+    assert (finder._fCurrentContentsChanges, finder._fCurrentFunctionChanges) == ({"A|0|", "B|0|"}, {"A|0|.f|1|", "B|0|.f|3|"})
+    with pytest.raises(ValueError, match="cannot be called recursively"):
+        finder.FindChanges([], [])

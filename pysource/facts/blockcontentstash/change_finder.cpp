@@ -64,7 +64,7 @@ void CChangeFinder::_NoteDefinition(const CStmtSpan& header, const ScopeName& co
        JoinTwoScopeNames(container, leaf));
 }
 
-void CChangeFinder::_LogicalInScopeChanged(const CStmtSpan& logical, const ScopeName& scope_name,
+void CChangeFinder::_LogicalInScopeChanged(CStmtSpan& logical, const ScopeName& scope_name,
                                            const ScopeName& old_containing_scope, const ScopeName& old_leaf_scope) {
   _NoteContents(scope_name);
   if (old_containing_scope) _NoteContents(old_containing_scope);

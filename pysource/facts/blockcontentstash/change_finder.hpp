@@ -44,7 +44,7 @@ class CChangeFinder final : public CDestroyable {
   void _ProcessNonDedentedComment(CStmtSpan& logical, Py_ssize_t i);  // or any other line
   Py_ssize_t _ProcessDedentedComments(Py_ssize_t first_comment_i);    // the line at which to go on
   void _ScanForwardForChangedScopes(Py_ssize_t first_i);
-  void _LogicalInScopeChanged(const CStmtSpan& logical, const ScopeName& scope_name,
+  void _LogicalInScopeChanged(CStmtSpan& logical, const ScopeName& scope_name,
                               const ScopeName& old_containing_scope = {}, const ScopeName& old_leaf_scope = {});
 
   // ---- the names of single lines (line_names.cpp); `i` is the index of `logical`
@@ -52,9 +52,9 @@ class CChangeFinder final : public CDestroyable {
   bool _SetLogicalScopeNames(CStmtSpan& logical, Py_ssize_t i, const std::pair<ScopeName, ScopeName>& names);
   ScopeName _UpdateLogicalScopeName(CStmtSpan& logical, Py_ssize_t i, const ScopeName& scope_name);
   void _UpdateContainingScope(CStmtSpan& logical, Py_ssize_t i, const ScopeName& scope_name);
-  Py_ssize_t _FindScopeIndexForLogical(const CStmtSpan& logical, Py_ssize_t i);
-  ScopeName _GetLeafScopeWithIndex(const CStmtSpan& logical, Py_ssize_t scope_index) const;
-  Py_ssize_t _UpdateScopesSeenWithStartScopeLogical(const CStmtSpan& logical, const ScopeName& containing_scope,
+  Py_ssize_t _FindScopeIndexForLogical(CStmtSpan& logical, Py_ssize_t i);
+  ScopeName _GetLeafScopeWithIndex(CStmtSpan& logical, Py_ssize_t scope_index) const;
+  Py_ssize_t _UpdateScopesSeenWithStartScopeLogical(CStmtSpan& logical, const ScopeName& containing_scope,
                                                     bool no_index_in_existing_name);
   void _UpdateScopesSeen(Py_ssize_t end_i);
   void _PropagateScopeIndexChangeForward(const ScopeName& old_scope_name, const ScopeName& new_scope_name,

@@ -93,14 +93,13 @@ static Py_ssize_t NextIndex(const py::DictOf<ScopeName, Py_ssize_t>& seen, const
   return Py_ssize_t(size_t(seen.Get(key).value_or(-1)) + 1);
 }
 
-ScopeName CChangeFinder::_GetLeafScopeWithIndex(const CStmtSpan& logical, Py_ssize_t scope_index) const {
+ScopeName CChangeFinder::_GetLeafScopeWithIndex(CStmtSpan& logical, Py_ssize_t scope_index) const {
   if (scope_index < 0 || !logical.fLocalScopeName) return {};
   if (IndexOfDefinition(logical) == scope_index) return logical.fLocalScopeName;
   return AppendScopeSuffixes(PlainName(logical), scope_index);
 }
 
-Py_ssize_t CChangeFinder::_UpdateScopesSeenWithStartScopeLogical(const CStmtSpan& logical,
-                                                                 const ScopeName& containing_scope,
+Py_ssize_t CChangeFinder::_UpdateScopesSeenWithStartScopeLogical(CStmtSpan& logical, const ScopeName& containing_scope,
                                                                  bool no_index_in_existing_name) {
   ScopeName key =
       JoinTwoScopeNames(containing_scope, no_index_in_existing_name ? LocalName(logical).view() : PlainName(logical));
@@ -109,7 +108,7 @@ Py_ssize_t CChangeFinder::_UpdateScopesSeenWithStartScopeLogical(const CStmtSpan
   return index;
 }
 
-Py_ssize_t CChangeFinder::_FindScopeIndexForLogical(const CStmtSpan& logical, Py_ssize_t i) {
+Py_ssize_t CChangeFinder::_FindScopeIndexForLogical(CStmtSpan& logical, Py_ssize_t i) {
   py::Assert(_fEndIndexForScopesSeen <= i);
   _UpdateScopesSeen(i);
   py::Assert(_fEndIndexForScopesSeen == i);
