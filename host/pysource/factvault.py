@@ -329,6 +329,8 @@ class CFactVault(CDestroyable):
             if deleted:
                 # Without one of its primary records the file isn't scanned, and the user may quit without saving.
                 scans_done = "" if self._fMgr.fPrimaryScanName in deleted else row.scans_done
+                if self._fMgr.fPrimaryScanName in deleted and loc in self._fMgr.fCacheMgr.fBuffers:
+                    self._OweOrphans(row.id)
                 written = self._WriteFileRow(row._replace(stamp=stamp, scans_done=scans_done))
                 if row.stamp == view.stamp:
                     views[loc] = written
@@ -338,6 +340,11 @@ class CFactVault(CDestroyable):
     def _DeleteRecord(self, key, last_stamp):
         change = "DELETE FROM record" if key[2] == self._fMgr.fPrimaryScanName else kMakeOwed
         return self._Execute(f"{change} WHERE {kByKey} AND stamp <= ? AND data IS NOT NULL", *key, last_stamp).rowcount
+
+    def _OweOrphans(self, file_id):
+        """Only scopes with a primary record are ever read, so what other files taught the rest would be lost."""
+        self._Execute(f"{kMakeOwed} WHERE file = ?1 AND scanned_file != file AND scope NOT IN"
+                      " (SELECT scope FROM record WHERE file = ?1 AND scan = ?2)", file_id, self._fMgr.fPrimaryScanName)
 
     @_NeverFailing(lambda: None)
     def ForgiveOwedRecords(self, records):

@@ -127,6 +127,18 @@ def test_a_stored_record_goes_when_what_it_rests_on_has_changed_meanwhile(rig):
     assert (rig.cache.GetBlockFacts(f, True, requests).type_equivs, requests) == ({"a": b"x"}, {(caller, DERIVED)})
 
 
+def test_a_stale_stored_record_does_not_hide_its_successor_from_unsaved_text(rig):
+    f, caller = rig.scope("lib.py/f"), rig.scope("main.py")
+    rig.add(f)
+    rig.add(f, {"old": b"x"}, by=caller, seen=[caller])
+    rig.index.Trim(0)
+    rig.workspace.Edit("main.py", "x = 1\npass\n")
+    successor = rig.record(f, {"new": b"x"}, by=caller)
+    successor.MergeScopesSeen([caller], True)
+    rig.scanned(caller, successor)
+    assert rig.names(f) == {"new": b"x"}
+
+
 def test_questions_about_whole_files(rig):
     top, cls, instance, method = map(rig.scope, ["lib.py", "lib.py/A", "lib.py/A:", "lib.py/A.f"])
     rig.add(top, {"os": b":f. os", "A": b":cA|0|()"})

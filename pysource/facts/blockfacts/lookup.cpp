@@ -33,6 +33,8 @@ void CInfoCacheImpl::DecodeRecords(const py::Ref<CScope>& scope, LookupNotes& no
   FactsKeys dropped, damaged;
   for (const py::Ref<_CSerializedRecord>& record : records) {
     FactsKey key = record->key;
+    Facts held = Index().GetInfoDictForScope(scope).Get(key);
+    if (held && held->IsTransient()) continue;  // a later scan made it, of text that is not saved
     bool holds = _IsPrimaryKey(key) || per_file->_CheckDepends(record->dep_mtimes, record->resolved_imports);
     Index().AddInfoKey(key);  // only a registered key can be marked
     if (!holds) {
@@ -40,7 +42,7 @@ void CInfoCacheImpl::DecodeRecords(const py::Ref<CScope>& scope, LookupNotes& no
       if (const py::Ref<CScope>& scanned = key->scanned_scope)
         Log().Log1("_CheckDepends failed for %r: %r", scanned->loc, scanned->name);
       dropped.Add(key);
-    } else if (!Index().GetInfoDictForScope(scope).Contains(key)) {
+    } else if (!held) {
       if (Facts info = per_file->CreateInfoFromSerializedRecord(*record)) Index().Hold(info);
       else damaged.Add(key);
     }

@@ -1,0 +1,72 @@
+"""Whatever happened to the files, the caches and the process: once all is settled, answers are those of the present text."""
+import os
+import random
+
+import pytest
+
+TYPES = {"1": "int", '"s"': "str", "1.5": "float", 'b"x"': "bytes"}
+TEXTS = {
+    "lib.py": "def f(a):\n    a\n    return {0}\nclass K:\n    def __init__(self):\n        self.v = {1}\n"
+              "    def m(self, q):\n        q\n",
+    "a.py": "import lib\ndef g():\n    pass\n    {call}\nx = {1}\n",
+    "b.py": "import lib, a\nlib.f({0})\nk = lib.K()\nk.m(a.x)\n",
+}
+
+
+def text_of(name, literals, first_line="pass"):
+    call = "pass" if literals[0] == 'b"x"' else f"lib.f({literals[0]})"
+    return first_line + "\n" + TEXTS[name].format(*literals, call=call)
+
+
+def expected(literals):
+    lib, a, b = ([TYPES[literal] for literal in literals[name]] for name in TEXTS)
+    return {("lib.py", 3, "a"): {b[0]} | ({a[0]} - {"bytes"}), ("lib.py", 9, "q"): {a[1]},
+            ("b.py", 3, "lib.f()"): {lib[0]}, ("b.py", 3, "k.v"): {lib[1]}}
+
+
+def test_what_callers_taught_survives_edits_that_were_never_saved(open_workspace):
+    w = open_workspace({name: text_of(name, ["1", "1"]) for name in TEXTS})
+    w.Edit("lib.py", text_of("lib.py", ["1.5", "1"]))
+    w.Settle()
+    assert open_workspace().Resolve("lib.py", 3, "a") == [("instance", "builtins", "int")]
+
+
+@pytest.mark.parametrize("seed", range(8))
+def test_random_histories(open_workspace, tmp_path, seed):
+    chance, history = random.Random(seed), []
+    on_disk, in_editor = {name: chance.choices(list(TYPES), k=2) for name in TEXTS}, {}
+    w = open_workspace({name: text_of(name, literals) for name, literals in on_disk.items()})
+    for step in range(20):
+        name, literals = chance.choice(list(TEXTS)), chance.choices(list(TYPES), k=2)
+        action = chance.choice(["edit", "trim", "restart", *(["save", "close"] if name in in_editor else ["write", "edit"])])
+        history.append((action, name, literals))
+        if action == "edit":
+            in_editor[name] = literals
+            for first_line in ("pass", f"pass  # {step}"):  # the line being edited defines nothing, so leave it
+                w.Edit(name, text_of(name, literals, first_line))
+        elif action == "save":
+            on_disk[name] = in_editor.pop(name)
+            w.Save(name)
+        elif action == "close":
+            del in_editor[name]
+            w.Close(name)
+        elif action == "write":
+            on_disk[name] = literals
+            (tmp_path / name).write_text(text_of(name, literals))
+            os.utime(tmp_path / name, (4e9 + step, 4e9 + step))  # differs, however coarse the clock is
+            w.Refresh()
+        elif action == "trim":
+            cache = w.fManager.fInfoCache
+            for part, count in ((cache._fCrossFileData, 0), (cache._fMergedInfoCache, 1), (cache._fSerializedStore, 0)):
+                if chance.random() < 0.7:
+                    part.Trim(count)
+        else:
+            in_editor.clear()
+            w = open_workspace()
+        w.Settle()
+        if chance.random() < 0.7:
+            questions = expected(on_disk | in_editor)
+            for question in questions:  # one that finds a stored fact stale has it renewed
+                w.Resolve(*question)
+            w.Settle()
+            assert {question: {name for *_, name in w.Resolve(*question)} for question in questions} == questions, history
