@@ -106,6 +106,8 @@ union Variable {
 // The Python type of a native class; set when its module builds it.
 template <class T>
 inline PyTypeObject* type = nullptr;
+template <class T>
+inline PyTypeObject*& type<const T> = type<T>;
 
 // A native instance lies right behind the interpreter's object header, so its classes are plain C++ classes: virtual
 // functions, constructors, destructors, members that own references.
