@@ -159,7 +159,7 @@ class CWorkspace:
         if not isinstance(text, str):
             raise TypeError(f"The text of {loc.fFilename!r} must be a str, not {type(text).__name__}")
         buffer = mgr.fCacheMgr.DoesCacheBufferExist(loc) or self._OpenBuffer(loc)
-        buffer.fText = sourcefiles.NormalizeLineEnds(text)
+        buffer.fText = sourcefiles.NormalizeLineEnds(text.removeprefix("\ufeff"))
         analysis = mgr.fCacheMgr.GetAnalysis(loc, False)
         changed, has_new_def = analysis.Follow(buffer)
         if changed or analysis.fActiveEditLineno >= 0:
@@ -267,7 +267,9 @@ class CWorkspace:
         """The project's symbols that match: a sorted list of (name, scope, path)."""
         self._CatchUp()
         self.fIncomplete = None if self.fManager.fSweepPlanner.QueuesEmpty() else "still-scanning"
-        return self._fSymbols.Search(self._GetProjectFiles(), fragments)
+        unwritten = [loc for loc in self.fManager.fCacheMgr.fBuffers
+                     if folders.IsWithin(loc.fFilename, self._fFolder) and not loc.DoesResourceExist()]
+        return self._fSymbols.Search(self._GetProjectFiles() + unwritten, fragments)
 
     def _Ask(self, path, line):
         self._CatchUp()

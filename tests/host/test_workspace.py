@@ -237,5 +237,6 @@ def test_symbols_are_what_a_file_defines_for_others(open_workspace):
     assert w.Search("x_") == [(name, scope, "pkg/a.py") for name, scope in [
         ("X_A", ""), ("x_attr", "X_A"), ("x_inner", "X_A.x_m"), ("x_m", "X_A"), ("x_top", "")]]
     w.Edit("pkg/a.py", "def x_new(): pass\n")
+    w.Edit("unwritten.py", "\ufeffclass X_B: pass\n")
     w.Settle()
-    assert w.Search("x_") == [("x_new", "", "pkg/a.py")]
+    assert w.Search("x_") == [("X_B", "", "unwritten.py"), ("x_new", "", "pkg/a.py")]
