@@ -31,7 +31,7 @@ class IdentitySet {
     return *this;
   }
   ~IdentitySet() {
-    if (body_ && --body_->users == 0) delete body_;
+    if (body_ && --body_->users == 0) DeleteBody();
   }
 
   size_t size() const { return body_ ? body_->items.size() : 0; }
@@ -66,6 +66,7 @@ class IdentitySet {
   size_t Hash() const { return body_ ? body_->hash : 0; }
   bool HasSameItems(const IdentitySet& other) const;
   Body& BodyToChange(size_t further_items);
+  [[gnu::noinline]] void DeleteBody() { delete body_; }  // inlined, GCC takes the last user for any user
 
   Body* body_ = nullptr;
 };
