@@ -105,7 +105,7 @@ def survey(folder=None, *modules):
             module = ".".join(path.relative_to(root).with_suffix("").parts).removesuffix(".__init__")
             if not path.exists() or (modules and module.partition(".")[0] not in modules):
                 continue
-            text = path.read_text()
+            text = path.read_text(errors="replace")
             live = text if folder else stubs.BlankDeadBranches(text, sys.version_info[:3], sys.platform)
             found = list(definitions(ast.parse(text), live.split("\n")))
             for name, node in found[::-1] if "--reverse" in sys.argv else found:
