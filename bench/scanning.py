@@ -1,8 +1,10 @@
-"""From files to a committed database: the standard library, copied as a project, beside ast.parse of the same files."""
+"""From files to a committed database: the standard library, copied as a project, and some real packages, beside ast.parse."""
 import ast
 import contextlib
 import itertools
+import os
 import pathlib
+import shutil
 import subprocess
 import sys
 import tempfile
@@ -65,25 +67,48 @@ def settle_apart(project, database):
     return map(float, said.stdout.split()[-2:])
 
 
+def parser_of_all_scanned(project, database):
+    """Also the stubs and packages that the project imports are scanned."""
+    with scans_noted() as scans:
+        settle(project, database)
+    paths = {pathlib.Path(scan.scope.loc.fFilename) for scan in scans}
+    return parser_of([path.read_bytes() for path in paths if path.exists()])
+
+
+def parser_of(texts):
+    def parse():
+        for text in texts:
+            ast.parse(text)
+    return parse
+
+
+def real_project(folder, empty):
+    for package in ("flask", "werkzeug", "jinja2", "click", "requests", "rich"):
+        shutil.copytree(pathlib.Path(os.environ["VEXA_SAMPLES"], package), folder / package)
+    parse = parser_of_all_scanned(folder, next(empty))
+    compare("all scans of six real packages / ast.parse of the files scanned", lambda: settle(folder, next(empty)), parse, 3)
+    report_callbacks(folder, next(empty))
+
+
+def report_callbacks(project, database):
+    with callbacks_timed() as times:
+        settle(project, database)
+    times.sort()
+    print(f"of {len(times)} callbacks of the main loop, 99 in 100 take at most {times[len(times) * 99 // 100]:.3f} s,"
+          f" the slowest {times[-1]:.3f} s", flush=True)
+
+
 def main(top):
     warnings.simplefilter("ignore")
     texts = list(library())
     project = copy_library(top / "library")
     empty = (top / f"{i}.db" for i in itertools.count())
+    real_project(top / "real", empty)
 
-    def parse():
-        for text in texts:
-            ast.parse(text)
-
-    compare("primary scans of the standard library / ast.parse", lambda: scan_primary(project, next(empty)), parse, 5)
-    compare("primary and derived scans / ast.parse", lambda: settle(project, next(empty)), parse, 3)
-
-    filled = next(empty)
-    with callbacks_timed() as times:
-        settle(project, filled)
-    times.sort()
-    print(f"of {len(times)} callbacks of the main loop, 99 in 100 take at most {times[len(times) * 99 // 100]:.3f} s,"
-          f" the slowest {times[-1]:.3f} s")
+    parse, filled = parser_of(texts), next(empty)
+    compare("primary scans of the standard library / ast.parse", lambda: scan_primary(project, next(empty)), parse, 3)
+    compare("primary and derived scans / ast.parse", lambda: settle(project, next(empty)), parse, 1)
+    report_callbacks(project, filled)
 
     with scans_noted() as scans:
         compare("opening it again until all is settled / ast.parse", lambda: settle(project, filled), parse)

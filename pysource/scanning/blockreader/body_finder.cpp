@@ -29,7 +29,10 @@ py::ListOf<ScopeStackItem> FreeItems() {
 // ---- stack items
 
 _CScopeStackItem::_CScopeStackItem()
-    : scope_name(ModuleScopeName()), decorator_logicals(Logicals::New()), body(Logicals::New()), child_method_list(py::ListOf<Facts>::New()) {}
+    : scope_name(ModuleScopeName()),
+      decorator_logicals(Logicals::New()),
+      body(Logicals::New()),
+      child_method_list(py::ListOf<Facts>::New()) {}
 
 void _CScopeStackItem::Clear() {
   scope_name = ModuleScopeName();

@@ -96,7 +96,8 @@ bool CSingleScopeSecondaryScanner::_ScanSubscriptTarget(std::string_view name, s
   const InfoBytes key_record = _GetInfoBytesForResolvedArgText(key, ctx);
   if (!key_record) return ctx->fIncomplete;  // else it is one that can't be described
   for (const Answer& method : methods)
-    _ProcessSingleCalledTypevarMethod(object, cls->fDefinedScope.For("name"), method, {key_record, InfoBytes(record)}, ctx);
+    _ProcessSingleCalledTypevarMethod(object, cls->fDefinedScope.For("name"), method, {key_record, InfoBytes(record)},
+                                      ctx);
   return false;
 }
 

@@ -85,7 +85,8 @@ void CSweepPlanner::DropInstanceOfFormerClass(const Facts& scanned) {
   if (scope->IsTopLevelModule() || _CacheBufferFor(scope->loc).IsNone()) return;
   py::Ref<CScope> instance = scope->InstanceForClass();
   Facts facts = InfoCache()->GetBlockFacts(instance) ? InfoCache()->GetPrimaryBlockFacts(instance) : Facts();
-  if (facts && !facts->does_not_exist) InfoCache()->AddBlockFacts(DoesNotExistRecord(instance, PrimaryScanName(), *scanned));
+  if (facts && !facts->does_not_exist)
+    InfoCache()->AddBlockFacts(DoesNotExistRecord(instance, PrimaryScanName(), *scanned));
 }
 
 // After an on-demand scan of a class or a method. Were the instance tried after each of the scans that are made for its
