@@ -1,6 +1,6 @@
 """Real files as a project, asked what each of their expressions is: no question may raise or outlast its time.
 
-tools/fuzz questions runs this until it finds something; the tests run it for a moment.
+tools/fuzz questions runs this until it finds something; the tests ask about two files.
 """
 import ast
 import math

@@ -4,6 +4,7 @@ import pathlib
 import subprocess
 import sys
 
+import fuzz_programs
 import fuzz_questions
 import pytest
 
@@ -22,6 +23,8 @@ HOSTILE = {
     "names all assigned from each other": (all_with_all("v{i} = v{j}", 14), "v0", "v3.x"),
     "a long chain of names": (chain("v0 = 1", "v{i} = v{before}", 3000), "v3000"),
     "a long chain of trailers": ("class Q:\n def m(self):\n  return self\nq = Q()" + ".m()" * 3000, "q", "q" + ".m()" * 3000),
+    "a name that is a thousand things": (chain("", "class C{i}:\n def m(self) -> x: ...\nx = C{i}", 1000), "x().m().m()"),
+    "a thousand overloads": (chain("", "def f(a: C{i}) -> C{i}: ...\nclass C{i}: pass\ny = C{i}()", 1000), "f(y)"),
     "signs": ("x = " + "-" * 5000 + "1", "x", "-" * 5000 + "1", "not " * 3000 + "x"),
     "parentheses": ("x = " + "(" * 3000 + "1" + ")" * 3000, "x", "(" * 3000 + "x" + ")" * 3000 + ".real"),
     "a long sum": ("x = 1" + " + 1" * 20000, "x"),
@@ -72,6 +75,10 @@ def test_a_question_ends_in_time(open_workspace, name):
     for expression in asked:
         fuzz_questions.ask(workspace, "main.py", last, expression)
     assert workspace.Resolve("main.py", last, "sound") == [("instance", "builtins", "float")]
+
+
+def test_senseless_programs_are_survived():
+    fuzz_programs.run(2, seed=1)
 
 
 @pytest.mark.slow
