@@ -13,6 +13,8 @@
 //   imports.cpp            modules, and their __all__
 //   calls.cpp              what one callable gives
 //   hints.cpp              the values that a hint describes; unions.cpp, type_aliases.cpp, hint_text.cpp
+//
+// Python calls every step by its name: faces.hpp.
 #pragma once
 
 #include "pysource/inference/deducecore/deducecore.hpp"
