@@ -227,6 +227,9 @@ def known_locations(monkeypatch):
         def GetAllLocsForName(self, *args):
             return []
 
+        def IsTypeshedLoc(self, loc):  # scopes of stubs may live on from other tests
+            return False
+
         def IsStdlibModule(self, loc):
             return False
 
