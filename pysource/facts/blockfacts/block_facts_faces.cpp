@@ -150,7 +150,7 @@ struct BlockFactsFaces {
         .Method<&GetDomainSeq<&T::_domains>>("GetDomainSeq", {{"symbol"}})
         .Method<&GetDomainSeq<&T::_inst_domains>>("GetInstDomainSeq", {{"symbol"}})
         .Method<&IsNameFilteredOut>("_IsNameFilteredOut", {{"name"}})
-        .Method<[](T& facts, T* other) { return facts.IsEquivalent(other); }>("IsEquivalent", {{"other"}})
+        .Method<&T::IsEquivalent>("IsEquivalent", {{"other"}})
         .Method<&T::IsArgOnlyRecord>("IsArgOnlyRecord")
         .Method<&Merge>("Merge", {{"to_merge"}, {"inst_only"}, {"add_to_merge_list", true}})
         .Method<[](T&) {}>("FinishedBuilding")
