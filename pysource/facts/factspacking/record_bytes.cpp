@@ -13,7 +13,8 @@ static size_t IndexLength(std::string_view text) {
 
 // ---- writing
 
-std::pair<size_t, size_t> CBlockFactsSerializer::FirstToken(std::string_view text, CPerFileTokens& tokens) const {
+inline std::pair<size_t, size_t> CBlockFactsSerializer::FirstToken(std::string_view text,
+                                                                   CPerFileTokens& tokens) const {
   uint8_t first = text[0];
   size_t length = 1;
   if (_pSep[first]) return {_pChar[first], 1};
@@ -33,11 +34,23 @@ std::pair<size_t, size_t> CBlockFactsSerializer::FirstToken(std::string_view tex
 void CBlockFactsSerializer::_WriteStr(std::string_view text, CPerFileTokens& tokens) {
   CWritableOctetStream& out = *fWriteBuffer;
   if (text.empty()) return out.WriteEncodedInt(2 * kEmptyTokenId + 1);
+  // References of one byte and of two are gathered here, without a branch on which it is.
+  char gathered[256];
+  size_t size = 0;
   while (!text.empty()) {
     auto [id, length] = FirstToken(text, tokens);
     text.remove_prefix(length);
-    out.WriteEncodedInt(2 * id + text.empty());
+    size_t reference = 2 * id + text.empty(), is_single = reference < 0x80;
+    if (reference >= 0x1000 || size + 2 > sizeof(gathered)) [[unlikely]] {
+      out.Write({gathered, std::exchange(size, 0)});
+      out.WriteEncodedInt(reference);
+      continue;
+    }
+    gathered[size] = char((reference & (0x3F | is_single << 6)) | 0x40 << is_single);
+    gathered[size + 1] = char(0xC0 | reference >> 6);
+    size += 2 - is_single;
   }
+  out.Write({gathered, size});
 }
 
 // Sorted, so that equal facts give equal bytes.
@@ -95,7 +108,7 @@ Facts CBlockFactsSerializer::ReadBlockFacts(CBlockFactsKey& info_key, double dis
 
 InfoBytes CBlockFactsSerializer::EncodeTokenTable(CPerFileTokens& per_file_tokens) {
   per_file_tokens.Synchronize();
-  auto own = std::span(per_file_tokens.ById()).subspan(kStaticTokenCount);
+  auto own = per_file_tokens.ById().subspan(kStaticTokenCount);
   CWritableOctetStream out;
   out.WriteEncodedInt(own.size());
   for (const CPerFileTokens::Token& token : own) {
@@ -106,8 +119,9 @@ InfoBytes CBlockFactsSerializer::EncodeTokenTable(CPerFileTokens& per_file_token
 }
 
 py::Ref<CPerFileTokens> CBlockFactsSerializer::DecodeTokenTable(const InfoBytes& data) {
-  auto tokens = py::New<CPerFileTokens>();
-  if (data.empty()) return tokens;
+  if (data.empty()) return py::New<CPerFileTokens>();
+  constexpr size_t kUsualTokenSize = 8;
+  auto tokens = py::New<CPerFileTokens>(data.size() / kUsualTokenSize);  // the count that it claims may be anything
   fFineReader->Init(data, nullptr);
   for (auto count = int64_t(fFineReader->ReadVarint()); count > 0; --count) {
     size_t next_id = tokens->ById().size();

@@ -9,7 +9,7 @@ void AddByteTables(py::Module& m) {
   std::string of_char(256, char(kNoStaticToken)), behind_colon = of_char;
   for (size_t id = 0; id < kStaticTokenCount; ++id) {
     std::string_view token = kStaticTokens[id];
-    ids.Set(StaticTokens()[id], id);
+    ids.Set(InfoBytes(token), id);
     if (token.size() == 1) of_char[token[0]] = char(id);
     if (token.size() == 2 && token[0] == ':') behind_colon[token[1]] = char(id);
   }
@@ -18,7 +18,7 @@ void AddByteTables(py::Module& m) {
     for (char byte : bytes) table[byte] = 1;
     return py::MakeBytes(table);
   };
-  m.Add("_ALPHABET", StaticTokens());
+  m.Add("_ALPHABET", py::Object::Take(PySequence_Tuple(ids.get())));
   m.Add("_ALPHA_ID", ids);
   m.Add("_G", py::ToPython(kStaticTokenCount));
   m.Add("_kCharTokId", py::MakeBytes(of_char));

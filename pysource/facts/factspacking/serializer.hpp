@@ -6,6 +6,7 @@
 
 #include "pysource/facts/blockfacts/serialized_record.hpp"
 #include "pysource/facts/factspacking/cursor.hpp"
+#include "pysource/text/octetstream/octetstream.hpp"
 
 // A record on its way to the database or back, a tuple of eleven: for-scope location and name, scan name, scanned
 // location and name, (scopes seen, their files' times), class records, import records, the encoded record, -1, resolved

@@ -1,37 +1,39 @@
 #include "pysource/facts/factspacking/tokens.hpp"
 
-py::TupleOf<InfoBytes> StaticTokens() {
-  static py::Variable tokens;
-  if (!tokens) {
-    std::vector<InfoBytes> all(std::begin(kStaticTokens), std::end(kStaticTokens));
-    tokens = py::TupleOf<InfoBytes>::Of(all);
-  }
-  return py::TupleOf<InfoBytes>(py::Object(tokens));
-}
-
-CPerFileTokens::CPerFileTokens() {
-  by_id_.reserve(2 * kStaticTokenCount);
-  for (InfoBytes token : StaticTokens()) by_id_.push_back({token.view(), token, {}});
+CPerFileTokens::CPerFileTokens(size_t expected_count) {
+  by_id_.reserve(kStaticTokenCount + expected_count);
+  ids_.reserve(expected_count);
+  ForgetOwn();
 }
 
 void CPerFileTokens::Init(Ids tokens) {
-  ForgetOwn();
+  if (by_id_.size() > kStaticTokenCount) ForgetOwn();
   fTokens = std::move(tokens);
   MarkWritten();
 }
 
 void CPerFileTokens::ForgetOwn() {
-  ids_.clear();
-  by_id_.resize(kStaticTokenCount);
+  if (!ids_.empty()) ids_.clear();
+  by_id_.clear();
+  text_blocks_.clear();
+  room_ = {};
   text_size_ = 0;
   _fTokenList = {};
+  for (std::string_view text : kStaticTokens) Append(text);
 }
 
-void CPerFileTokens::Append(InfoBytes token, size_t id) {
-  std::string_view text = token;
-  by_id_.push_back({text, std::move(token), {}});
-  ids_.emplace(text, id);
+std::string_view CPerFileTokens::Append(std::string_view text) {
+  constexpr size_t kBlockSize = 2048;
+  if (room_.size() < text.size() + kReadable) {
+    size_t size = std::max(kBlockSize, text.size() + kReadable);
+    room_ = {text_blocks_.emplace_back(std::make_unique<char[]>(size)).get(), size};
+  }
+  std::string_view kept(room_.data(), text.size());
+  std::ranges::copy(text, room_.begin());
+  room_ = room_.subspan(text.size());
   text_size_ += text.size();
+  by_id_.push_back({kept, {}, {}});
+  return kept;
 }
 
 void CPerFileTokens::Synchronize() {
@@ -39,22 +41,14 @@ void CPerFileTokens::Synchronize() {
   ForgetOwn();
   for (auto [token, id] : fTokens) {
     if (!token) py::RaiseExpected("bytes", Py_None);
-    Append(std::move(token), id);
+    ids_.emplace(Append(token), id);
   }
-}
-
-size_t CPerFileTokens::Add(std::string_view text) {
-  size_t id = by_id_.size();
-  InfoBytes token(text);
-  if (fTokens) fTokens.Set(token, id);
-  Append(std::move(token), id);
-  return id;
 }
 
 CPerFileTokens::Ids CPerFileTokens::Dictionary() {
   if (fTokens) return fTokens;
   Ids ids = Ids::New();
-  for (size_t id = kStaticTokenCount; id < by_id_.size(); ++id) ids.Set(by_id_[id].bytes, id);
+  for (size_t id = kStaticTokenCount; id < by_id_.size(); ++id) ids.Set(by_id_[id].Bytes(), id);
   return fTokens = ids;
 }
 
@@ -62,7 +56,7 @@ py::ListOf<InfoBytes> CPerFileTokens::TokenList() {
   Synchronize();
   if (size_t(_fTokenList.size()) != by_id_.size()) {
     _fTokenList = py::ListOf<InfoBytes>::New();
-    for (const Token& token : by_id_) _fTokenList.Append(token.bytes);
+    for (Token& token : by_id_) _fTokenList.Append(token.Bytes());
   }
   return _fTokenList;
 }
