@@ -27,6 +27,7 @@ def primary_facts(workspace, files):
     return found
 
 
+@pytest.mark.slow
 @pytest.mark.parametrize("root", [sysconfig.get_path("stdlib"), config.GetTypeshedDir()], ids=["library", "stubs"])
 def test_every_record_reads_back_equal(open_workspace, tmp_path, root):
     left_out = shutil.ignore_patterns("test", "site-packages", "dist-packages", "__pycache__", "lib-dynload", "config-*")
