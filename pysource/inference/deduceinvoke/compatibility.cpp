@@ -28,6 +28,21 @@ bool HoldsOnlyStrings(CDeducedTraits& details) {
   return true;
 }
 
+// A value has its subscripts from the hint that made it: d.values() is a dict_values[_KT, _VT]. There a type variable,
+// Self or an alias stands for what it means in that hint's scope.
+Answers TypesOfSubscript(CDeduceCore& engine, const Term& subscript, CInferContext& ctx) {
+  CTypingGenericSupport& typing = engine.Typing();
+  Answers named = typing.ResolveAsType(subscript, ctx);
+  auto stands_for_others = [&](const Answer& single) {
+    return typing._IsSingleTypeVar(single) || typing.SpecialFormOf(single) == SpecialForm::kSelf ||
+           single->kind() == kGenericTypeAliasKind;
+  };
+  if (std::ranges::none_of(named, stands_for_others)) return named;
+  Answers values = engine.ResolveHint(subscript, ctx);
+  engine._ReplaceTypingConstructs(values, {}, ctx);
+  return typing.GetTypeOfResolved(values, ctx);
+}
+
 }  // namespace
 
 bool CCallableSupport::IsCompatible(const Answers& val_resolved, _CHintInfo& hint_info, TypeVarBindings& bindings,
@@ -143,7 +158,7 @@ bool CCallableSupport::AreTermsCompatible(std::span<const Term> value_terms, std
     const Term& hint_term = hint_terms[hint_repeats ? 0 : i];
     if (value_term == hint_term) continue;
     if (!hint || !hint_repeats) hint = py::New<_CHintInfo>(hint_term);
-    if (!types || !value_repeats) types = ValueTypes{Typing().ResolveAsType(value_term, ctx)};
+    if (!types || !value_repeats) types = ValueTypes{TypesOfSubscript(Engine(), value_term, ctx)};
     if (!IsTypesOfCompatible(*types, *hint, working, ctx)) return false;
   }
   bindings = std::move(working);
