@@ -59,10 +59,15 @@ String ArgumentsInHint(std::string_view hint) {
 
 // ---- from a class body
 
-NamedTupleDefn _CNamedTupleSupport::_GetDefnFromSubclass(const Answer& single, CInferContext& ctx) {
+py::Ref<CClassDetails> _CNamedTupleSupport::DerivedClassOf(const Answer& single, CInferContext& ctx) {
   py::Ref<CScope> cls = single->GetClassScope();
   py::Ref<CClassDetails> details = cls ? Engine().Details().GetClassDetails(cls, ctx) : nullptr;
-  Facts body = details && details->fDerivesFromNamedTuple ? Engine().GetBlockFacts(*cls, ctx) : nullptr;
+  return details && details->fDerivesFromNamedTuple ? details : nullptr;
+}
+
+NamedTupleDefn _CNamedTupleSupport::_GetDefnFromSubclass(const Answer& single, CInferContext& ctx) {
+  py::Ref<CScope> cls = single->GetClassScope();
+  Facts body = DerivedClassOf(single, ctx) ? Engine().GetBlockFacts(*cls, ctx) : nullptr;
   if (!body) return {};
 
   std::vector<std::pair<String, Annotation>> fields;
@@ -77,6 +82,22 @@ NamedTupleDefn _CNamedTupleSupport::_GetDefnFromSubclass(const Answer& single, C
     defn->field_hint_list.Append(annotation.hint);
   }
   return defn;
+}
+
+// Of the base that made the tuple, as in class Point(namedtuple("Point", "x y")).
+NamedTupleDefn _CNamedTupleSupport::InheritedDefn(const Answer& single, bool only_from_call, CInferContext& ctx) {
+  py::Ref<CClassDetails> cls = DerivedClassOf(single, ctx);
+  if (!cls) return {};
+  NamedTupleDefn farthest;
+  for (const Details& base : cls->fAllBaseDetailsList) {
+    Answer instance = CreateSingleResolvedForInstance(base.For("fDefinedScope").fDefinedScope);
+    if (_IsTypingNamedTupleInstance(instance)) {
+      NamedTupleDefn from_call = _GetDefnFromSpecializedClsSingle(instance);
+      return from_call ? from_call : farthest;
+    }
+    if (NamedTupleDefn from_body = only_from_call ? nullptr : _GetDefnFromSubclass(instance, ctx)) farthest = from_body;
+  }
+  return {};
 }
 
 // ---- from a call

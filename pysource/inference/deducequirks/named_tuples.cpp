@@ -6,6 +6,10 @@ namespace {
 
 constexpr std::string_view kCollectionsFunction = "namedtuple|";
 
+void AddFields(const CNamedTupleDefn& defn, CompletionsTarget& builder) {
+  for (const String& name : defn.field_name_list) builder.AddField(defn.scope->InstanceForClass()->ExprIn(name));
+}
+
 }  // namespace
 
 bool _CNamedTupleSupport::_IsTypingNamedTuple(const Answer& single, bool generic_ok, bool specialized_ok) {
@@ -68,10 +72,14 @@ HandlerAnswer _CNamedTupleSupport::ResolveFields(const Answers& left_resolved, s
     if (!single->IsInstance()) continue;
     NamedTupleDefn defn = _IsTypingNamedTupleInstance(single) ? _GetDefnFromSpecializedClsSingle(single)
                                                               : _GetDefnFromSubclass(single, ctx);
+    if (!defn) continue;
+    if (defn->FindField(trailer)) {
+      consumed.push_back(single);
+    } else {  // the engine goes on: it finds methods, and names in the bodies of bases
+      defn = InheritedDefn(single, /*only_from_call=*/trailer.starts_with('.'), ctx);
+    }
     std::optional<Py_ssize_t> field = defn ? defn->FindField(trailer) : std::nullopt;
-    if (!field) continue;  // methods and what is inherited are the engine's
-    consumed.push_back(single);
-    if (Answer value = defn->ValueAt(*field)) AddTo(answer, {value});
+    if (Answer value = field ? defn->ValueAt(*field) : nullptr) AddTo(answer, {value});
   }
   return answer;
 }
@@ -109,10 +117,10 @@ void _CNamedTupleSupport::AddCompletions(Answers& resolved, CompletionsTarget& b
       NamedTupleDefn defn = _GetDefnFromSpecializedClsSingle(single);
       if (!defn) continue;
       made_by_call.push_back(single);
-      if (is_instance)
-        for (const String& name : defn->field_name_list)
-          builder.AddField(defn->scope->InstanceForClass()->ExprIn(name));
+      if (is_instance) AddFields(*defn, builder);
       AddCommonMembers(builder, ctx);
+    } else if (single->IsInstance()) {
+      if (NamedTupleDefn defn = InheritedDefn(single, /*only_from_call=*/true, ctx)) AddFields(*defn, builder);
     } else if (single->IsClass() && builder.IsForAttribute() && _GetDefnFromSubclass(single, ctx)) {
       AddCommonMembers(builder, ctx);
     }

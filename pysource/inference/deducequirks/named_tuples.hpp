@@ -8,6 +8,7 @@
 
 #include "pysource/inference/deducequirks/handler.hpp"
 
+class CClassDetails;
 class CNode;
 class CValueFinderImpl;
 
@@ -74,6 +75,8 @@ class _CNamedTupleSupport : public _CSingleSpecialCasedSupport {
  private:
   HandlerAnswer ResolveFields(const Answers& left_resolved, std::string_view trailer, CInferContext& ctx,
                               Consumed& consumed);
+  py::Ref<CClassDetails> DerivedClassOf(const Answer& single, CInferContext& ctx);  // empty for any other class
+  NamedTupleDefn InheritedDefn(const Answer& single, bool only_from_call, CInferContext& ctx);
   Answers ClassFor(const NamedTupleDefn& defn, CInferContext& ctx);  // none without a definition
   void AddCommonMembers(CompletionsTarget& builder, CInferContext& ctx);
 };
