@@ -13,6 +13,7 @@ class Definitions {
  public:
   Definitions(CDeduceCoreImpl& engine, const Term& name, CInferContext& ctx)
       : engine_(engine),
+        name_(name->name),
         scope_(name->scope.For("loc")),
         ctx_(ctx),
         as_attrib_(name->name.starts_with('.') || scope_.IsInstance()) {}
@@ -49,6 +50,7 @@ class Definitions {
       case kArgKind:
         return found_.Add(engine_.Resolve(single->scope->ExprIn(single->ibytes), ctx_));
       case kPlainEquivKind:
+        if (single->scope.native() == &scope_ && name_ == single->Text()) return AddOuterNamesake();
         engine_._AddResolvedsForPlainEquiv(found_, single, as_attrib_, ctx_);
         break;
       case kExpressionEquivKind:
@@ -81,6 +83,12 @@ class Definitions {
     found_.Add(CreateSingleResolvedForInstance(parameter.loc(), cls));
   }
 
+  // `str = str` in a module, `form = form` in a class, `len=len` as a default: the name isn't bound here yet.
+  void AddOuterNamesake() {
+    py::Ref<CScope> outer = scope_.IsTopLevelModule() ? engine_.Places().GetBuiltinScope() : scope_.Parent();
+    if (outer) found_.Add(engine_.Resolve(outer->ExprIn(name_), ctx_));
+  }
+
   // What a class has as its "return".
   void AddInstanceOfOwnClass(const CSingleResolvedInfo& single) {
     if (!AfterPrefix(single.Text()).empty()) py::Raise(PyExc_NotImplementedError);
@@ -102,6 +110,7 @@ class Definitions {
   }
 
   CDeduceCoreImpl& engine_;
+  const String name_;
   CScope& scope_;
   CInferContext& ctx_;
   const bool as_attrib_;  // only then are methods bound and properties read
