@@ -87,12 +87,13 @@ def from_the_start(top):
     project = top / "small"
     project.mkdir()
     (project / "main.py").write_text("import pathlib\npathlib.Path().\n")
+    with_bytecode = os.environ | {"PYTHONDONTWRITEBYTECODE": "", "PYTHONPYCACHEPREFIX": str(top / "bytecode")}
 
     def until_the_answer(program, cache):
         cache.mkdir(exist_ok=True)
         command = [sys.executable, "-c", "import os, sys; project, cache = sys.argv[1:]" + program, project, cache]
         start = time.perf_counter()
-        with subprocess.Popen(command, stdout=subprocess.PIPE) as process:
+        with subprocess.Popen(command, stdout=subprocess.PIPE, env=with_bytecode) as process:
             process.stdout.readline()
             taken = time.perf_counter() - start
         assert process.returncode == 0
