@@ -26,6 +26,12 @@ Location RememberedEvenIfNone(py::DictOf<Key, Location> answers, const Key& key,
   return answer;
 }
 
+// Each new scope has its location classified, so a factory that can't tell must not keep scopes from being made.
+template <py::Text question>
+bool CanTell(const py::Object& factory) {
+  return factory && py::GetAttrOrEmpty(factory.get(), py::Name<question>());
+}
+
 inline Location FirstLocation(const py::Object& sequence) {  // empty when there is none
   return py::Length(sequence.get()) ? Location(py::Object::Take(PySequence_GetItem(sequence.get(), 0))) : Location();
 }

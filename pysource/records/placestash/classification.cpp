@@ -12,13 +12,16 @@ bool CPlaceStash::IsPyiLocation(const Location& loc) {
 
 bool CPlaceStash::IsTypeshedPyi(const Location& loc) {
   return fAnalysisFactory && Remembered(_fIsTypeshedPyiCache, loc, [&] {
-           return RequiredUrl(loc).ends_with(".pyi") && py::As<bool>(_Ask<"IsTypeshedLoc">(loc));
+           return RequiredUrl(loc).ends_with(".pyi") && CanTell<"IsTypeshedLoc">(fAnalysisFactory) &&
+                  py::As<bool>(_Ask<"IsTypeshedLoc">(loc));
          });
 }
 
 bool CPlaceStash::IsStdlibModule(const Location& loc) {
   if (!fAnalysisFactory) return false;
-  return Remembered(_fIsStdlibModuleCache, loc, [&] { return py::As<bool>(_Ask<"IsStdlibModule">(loc)); });
+  return Remembered(_fIsStdlibModuleCache, loc, [&] {
+    return CanTell<"IsStdlibModule">(fAnalysisFactory) && py::As<bool>(_Ask<"IsStdlibModule">(loc));
+  });
 }
 
 bool CPlaceStash::IsSitePackagesModule(const Location& loc) {

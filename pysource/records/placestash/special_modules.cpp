@@ -10,7 +10,7 @@ static py::SetOf<Location> SetOfLocations(const py::Object& locations) {
 // ---- builtins
 
 void CPlaceStash::_FetchBuiltinLocs() {
-  if (!fAnalysisFactory) return;
+  if (!CanTell<"FindBuiltinsLoc">(fAnalysisFactory)) return;
   Location main(_Ask<"FindBuiltinsLoc">());
   if (!main) return;
   _fBuiltinLoc = main;
