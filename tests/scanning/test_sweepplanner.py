@@ -1,5 +1,6 @@
 """The scan coordinator in a workspace: what is scanned, when, and what must not get lost on the way."""
 import gc
+import io
 import math
 import os
 import subprocess
@@ -9,10 +10,11 @@ import types
 
 import pytest
 
+import config
 from pysource import blockfacts, blockreader, sweepplanner
 from pysource.namefacts import NormalizedScope
 from pysource.sweepplanner import CScanItem
-from vexabase import timeout
+from vexabase import location, timeout
 from vexabase.destroyable import CDestroyable
 
 PRIMARY, DERIVED = ":primary", ":derived"
@@ -24,7 +26,8 @@ class Project:
 
     def __init__(self, workspace):
         self.w, self.mgr, self.planner = workspace, workspace.fManager, workspace.fManager.fSweepPlanner
-        self.scans = []
+        self.scans = []  # an item for each slice: a scan may need several
+        self.finished_before = dict(self.planner._fScanTripleCompletedCount)
         sweepplanner._DbgSetScanHook(self.scans.append)
 
     def scope(self, text):
@@ -36,7 +39,8 @@ class Project:
         return {*facts.type_equivs, *(facts.inst_type_equivs or ())} if facts else set()
 
     def ran(self, text, scan_name=PRIMARY):
-        return sum(scan[:2] == (self.scope(text), scan_name) for scan in self.scans)
+        scan = self.scope(text), scan_name
+        return self.planner._fScanTripleCompletedCount.get(scan, 0) - self.finished_before.get(scan, 0)
 
     def begin(self, text, scan_name=PRIMARY):
         """Queues a scan and gives it one slice without any time."""
@@ -108,7 +112,7 @@ def test_checking_an_unchanged_file_spares_its_derived_scans(project):
     p.planner.AddScopesToSecondaryQueue([p.scope("main:f|0|")])
     p.planner.AddScopesToPrimaryQueue([p.scope("main:*"), p.scope("gone:*")])
     p.w.Settle()
-    assert [scan[:2] for scan in p.scans] == [(p.scope("main:f|0|"), DERIVED)]
+    assert {scan[:2] for scan in p.scans} == {(p.scope("main:f|0|"), DERIVED)}
 
 
 def test_a_recent_scan_is_repeated_only_when_it_is_known_to_be_stale(project):
@@ -165,12 +169,55 @@ def test_a_burst_is_announced_and_keeps_the_collector_off(project):
     assert (said[0], said[-1], True in said, gc.isenabled()) == ("scheduled", "end", False, True)
 
 
+def test_a_long_burst_collects_between_slices_and_leaves_a_disabled_collector_alone(project):
+    p = project(scan=False)
+    stats, interval = {}, sweepplanner.SetGcCollectIntervalDuringScans(1e-9)
+    sweepplanner._DbgSetRefineStats(stats)
+    try:
+        for enabled in (False, True):
+            (gc.enable if enabled else gc.disable)()
+            p.planner._SuppressGc()
+            time.sleep(0.001)
+            p.planner._MaybePeriodicGcCollect()
+            p.planner.FlushQueue()
+            assert (gc.isenabled(), stats.get("gc-collects", 0)) == (enabled, enabled)
+    finally:
+        gc.enable()
+        sweepplanner.SetGcCollectIntervalDuringScans(interval)
+        sweepplanner._DbgSetRefineStats(None)
+
+
+def test_the_status_is_reported_until_it_has_shown_empty_queues(project):
+    p = project(main="")
+    said = []
+    p.planner.connect("scan-status-update", lambda planner, status: said.append(status))
+    p.planner.AddScopesToSecondaryQueue([p.scope("main:")])
+    assert p.planner._CB_UpdateStatus()
+    p.planner.RemoveLocationsFromQueue([p.w.Location("main.py")])
+    assert not p.planner._CB_UpdateStatus()
+    assert said == [([(DERIVED, 1, 1)], 0), ([], 0)]
+
+
+def test_the_log_tells_what_became_of_each_item(project, tmp_path):
+    (tmp_path / "notes.txt").write_text("x = 1\n")
+    p = project(main="#\n")
+    p.planner.fLog.SetOutputFile(log := io.StringIO())
+    notes = NormalizedScope(p.w.Location("notes.txt"), "*")
+    p.w.Edit("main.py", "# edited\nx = 1\n")
+    for _ in range(2):
+        p.planner.AddScopesToPrimaryQueue([p.scope("main:"), notes])
+        p.w.Settle()
+    for line in (f"Removing scan because not python: {(notes.loc, '*', PRIMARY)!r}", "Skipping scan because last scan is too recent",
+                 f"finished primary scope scan: scope='', file={p.w.Location('main.py')!r}, saved=2", "_CScanQueue contents:"):
+        assert line in log.getvalue()
+
+
 def test_a_failing_scan_is_given_up_until_its_file_changes(project, capsys):
     p = project(bad="# 1\n", good="# 1\n")
 
     def hook(scan):
-        p.scans.append(scan)
         if scan.scope.loc is p.w.Location("bad.py"):
+            p.scans.append(scan)
             raise OSError("on purpose")
 
     sweepplanner._DbgSetScanHook(hook)
@@ -180,7 +227,7 @@ def test_a_failing_scan_is_given_up_until_its_file_changes(project, capsys):
             p.w.Save(name)
         while p.w.Step() and timeout.HasIdleCallbacks():  # Settle would start the loop again by itself
             pass
-        assert (p.ran("bad:*"), f"x{attempt}" in p.names("good:")) == (3 * attempt, True)
+        assert ([scan[:2] for scan in p.scans].count((p.scope("bad:*"), PRIMARY)), f"x{attempt}" in p.names("good:")) == (3 * attempt, True)
     assert "after 3 failures" in capsys.readouterr().out
 
 
@@ -313,6 +360,103 @@ def test_a_scan_on_demand_is_followed_by_what_would_have_followed_the_queued_one
     p.planner.TryToScanNow(p.scope("main:"), [PRIMARY], math.inf)
     p.w.Settle()
     assert (p.ran("main:"), p.w.Resolve("lib.py", 2, "x")) == (0, [STR])
+
+
+# ---- remote locations
+
+@pytest.fixture
+def remote(project, monkeypatch):
+    """The files "far" and "farther" count as remote. Only those in `ready` have been inspected."""
+
+    class RemoteLocation(location.CLocalFileLocation):
+        __slots__ = ()
+        fInspectTime = property(lambda loc: float(loc in p.ready))
+
+        def IsReady(self):
+            return self in p.ready
+
+    def inspected(name):
+        p.ready.add(p.w.Location(name + ".py"))
+        inspector.emit("now-tree-branch-ready", inspector, frozenset(p.ready))
+
+    p = project(scan=False, far="import farther, near\nx = 1\n", farther="", near="")
+    p.ready, p.inspected, inspector = set(), inspected, p.mgr.fLocationDataCache
+    p.far, p.farther = p.w.Location("far.py"), p.w.Location("farther.py")
+    p.far.__class__ = p.farther.__class__ = RemoteLocation
+    monkeypatch.setattr(location, "IsAsyncInspectLocation", lambda loc: isinstance(loc, RemoteLocation))
+    monkeypatch.setattr(type(inspector), "TreeBranchReady", lambda _, loc, inspect: loc.IsReady())
+    return p
+
+
+def run_idle_callbacks():  # Settle would start the scan loop again by itself
+    while timeout.HasIdleCallbacks():
+        timeout.RunOnce()
+
+
+def test_a_remote_file_is_scanned_after_its_inspection_with_the_imports_that_are_ready(remote):
+    p, ends = remote, set()
+    p.planner.connect("end", ends.add, "end")
+    p.planner.AddScopesToPrimaryQueue([p.scope("far:*")])
+    run_idle_callbacks()
+    assert (p.ran("far:*"), p.planner.GetStatus(), ends, gc.isenabled()) == (0, ([], 1), set(), True)
+    p.inspected("far")
+    run_idle_callbacks()
+    assert ([p.ran(name + ":*") for name in ("far", "near", "farther")], ends) == ([1, 1, 0], {"end"})
+    assert "x" in p.names("far:")
+
+
+def test_scanning_resumes_however_soon_a_second_inspection_ends(remote):
+    p = remote
+    p.planner.AddScopesToPrimaryQueue([p.scope("near:*")])
+    run_idle_callbacks()
+    p.inspected("far")
+    p.planner.SuspendIdleScans()
+    p.planner.AddScopesToPrimaryQueue([p.scope("far:*")])
+    run_idle_callbacks()
+    p.ready.clear()
+    assert p.planner._fScanQueue.First().scope is None
+    p.planner.ResumeIdleScans()
+    p.inspected("far")  # before the queue has said that the file left it
+    run_idle_callbacks()
+    assert p.ran("far:*") == 1
+
+
+def test_times_of_remote_files_come_after_the_inspection_or_not_at_all(remote, monkeypatch, capsys):
+    p, waits, answers = remote, [], []
+    monkeypatch.setattr(location, "_WaitForInspectMultiple", lambda locs, callback, force: waits.append(callback))
+    for _ in range(2):
+        p.planner._CSweepPlanner__GetModtimes([p.far], answers.append)
+    waits[0](abort=True)
+    assert (answers, capsys.readouterr().out) == ([], f"Skipping modtime processing due to remote agent abort: {[p.far]}\n")
+    p.inspected("far")
+    waits[1](False)
+    assert answers == [{p.far: p.far.GetLastModificationTime()}]
+
+
+def test_nothing_is_scanned_while_remote_folders_are_being_listed(project):
+    p = project(scan=False, main="")
+    folders = p.mgr.fAnalysisFactory._fModFileCache
+    folders.emit("suspend", folders)
+    p.planner.AddScopesToPrimaryQueue([p.scope("main:*")])
+    p.w.Step()
+    assert not p.scans
+    folders.emit("unsuspend", folders)
+    run_idle_callbacks()
+    assert p.ran("main:*") == 1
+
+
+def test_a_stopped_server_is_heard_of(project, monkeypatch):
+    servers = []
+    for module, name in (("farlink", "CRemoteServerManager"), ("containers", "CContainerInspectorManager")):
+        cls = type(name, (CDestroyable,), {})
+        monkeypatch.setitem(sys.modules, "vexabase." + module, types.SimpleNamespace(**{name: cls}))
+        servers.append(cls(("server-stopped",)))
+    monkeypatch.setattr(config, "kAvailRemoteSupport", True)
+    p = project(scan=False)
+    for server in servers:
+        p.planner._fRemoteLocationsReady.add(p.w.Location("far.py"))
+        server.emit("server-stopped", server, "why")
+        assert not p.planner._fRemoteLocationsReady
 
 
 # ---- the helper process

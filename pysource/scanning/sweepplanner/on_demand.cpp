@@ -5,15 +5,16 @@
 
 using namespace sweep;
 
-// `finally` runs on every way out, and may itself raise.
-static auto TryFinally(auto body, auto finally) {
+// Unlike a guard's destructor, `afterwards` may itself raise.
+static auto TryFinally(auto body, auto afterwards) {
   decltype(body()) result;
   try {
     result = body();
   } catch (...) {
-    finally();
+    afterwards();
     throw;
-  } finally();
+  }
+  afterwards();
   return result;
 }
 

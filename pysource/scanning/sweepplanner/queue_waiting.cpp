@@ -56,6 +56,9 @@ void _CScanQueue::_CB_TreeBranchesNowReady(py::Object, const py::SetOf<Location>
   for (const auto& [loc, wait] : ItemsOf(_fWaitingForInspectByLoc)) {
     if (!ready_set.Contains(loc)) continue;
     _fWaitingForInspectByLoc.Erase(loc);
+    // Only "locations-added" starts scanning again, so this return must not cancel out with a leaving not yet
+    // announced.
+    if (!wait.first.empty()) _fPendingLocationsRemoved.Discard(loc);
     for (ScanItem item : wait.first) {
       Group group(item.scan_name(), item.priority().value_or(kBackgroundPriority), wait.second.has_value());
       groups[group].push_back(item.scope());
