@@ -152,6 +152,16 @@ def test_refinement_is_counted_by_the_scanned_scope_and_limited_by_the_described
                      "deny-pairs-instance": denied, "deny-inst-scopes": {"C|0|:": 1}}
 
 
+def test_argument_refreshes_are_bounded_until_the_described_file_changes(project):
+    p = project(scan=False)
+    policy = sweepplanner._CDerivedRefinementPolicy()
+    key = types.SimpleNamespace(for_scope=p.scope("lib:f|0|"), scan_name="any", scanned_scope=p.scope("user:"))
+    assert [policy.AllowArgRefresh(key) for _ in range(5)] == [True] * 4 + [False]
+    for changed, allowed in (("user.py", False), ("lib.py", True)):
+        policy.ClearForLoc(p.w.Location(changed))
+        assert policy.AllowArgRefresh(key) is allowed
+
+
 # ---- the main loop
 
 def test_a_burst_is_announced_and_keeps_the_collector_off(project):

@@ -53,10 +53,13 @@ void Policy::Clear() {
   _fArgRefreshCountsForLoc.Clear();
 }
 
-// From Python, anything with the fields of a key will do.
+// From Python, anything with the fields of a key will do. They are only counted by, so they aren't checked.
 static FactsKey KeyLike(const py::Object& key) {
-  return BlockFactsKey(Attr<"for_scope", py::Ref<CScope>>(key), Attr<"scan_name", String>(key),
-                       Attr<"scanned_scope", py::Ref<CScope>>(key));
+  FactsKey fields = py::New<CBlockFactsKey>();
+  fields->for_scope = Attr<"for_scope", py::Ref<CScope>>(key);
+  fields->scan_name = Attr<"scan_name", String>(key);
+  fields->scanned_scope = Attr<"scanned_scope", py::Ref<CScope>>(key);
+  return fields;
 }
 
 void Policy::Register(py::Module& m) {
