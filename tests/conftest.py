@@ -1,4 +1,5 @@
 import contextlib
+import importlib.util
 
 import pytest
 
@@ -9,6 +10,17 @@ from interpreters import interpreters
 def pytest_collect_file(parent, file_path):
     if file_path.suffix == ".cases":
         return CaseFile.from_parent(parent, path=file_path)
+
+
+@pytest.fixture(scope="session", autouse=True)
+def ample_time():
+    """No answer depends on how busy the machine is."""
+    if importlib.util.find_spec("pysource") is None:  # the debugger's modules are also tried on their own
+        yield
+        return
+    import patience
+    with patience.questions_may_take(patience.AMPLE):
+        yield
 
 
 @pytest.fixture(scope="session")

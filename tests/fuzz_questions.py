@@ -1,21 +1,26 @@
-"""Real files as a project, asked what each of their expressions is: no question may raise or outlast its time.
+"""Real files as a project, whole or torn, and questions anywhere in them: no question may raise or outlast its time.
 
 tools/fuzz questions runs this until it finds something; the tests ask about two files.
 """
 import ast
+import contextlib
 import math
 import pathlib
 import random
+import re
 import shutil
 import sys
 import sysconfig
 import tempfile
 import time
 
+from fuzz_lines import torn
+from patience import SLOWNESS
+from pysource import sourcefiles
 from pysource.workspace import CWorkspace
 
 ASKED = (ast.Name, ast.Attribute, ast.Call, ast.Subscript, ast.BinOp, ast.UnaryOp, ast.Compare, ast.Await)
-PATIENCE = 5  # seconds of the processor for one question: ten times its limit
+PATIENCE = 5 * SLOWNESS  # seconds of the processor for one question: ten times its limit
 
 
 def expressions(path):
@@ -24,15 +29,20 @@ def expressions(path):
     return sorted({(node.lineno, ast.unparse(node)) for node in nodes if isinstance(node, ASKED)})
 
 
-def ask(workspace, path, line, expression):
+@contextlib.contextmanager
+def in_time(question):
     start = time.process_time()
     try:
-        answers = workspace.Resolve(path, line, expression)
+        yield
         assert time.process_time() - start < PATIENCE, "the question outlasted its time"
     except Exception as error:
-        error.add_note(f"Asked for {expression[:200]} in line {line} of {path}")
+        error.add_note(question)
         raise
-    return answers
+
+
+def ask(workspace, path, line, expression):
+    with in_time(f"Asked for {expression[:200]!r} in line {line} of {path}"):
+        return workspace.Resolve(path, line, expression)
 
 
 def ask_all(files, database=":memory:"):
@@ -47,18 +57,55 @@ def ask_all(files, database=":memory:"):
                     yield copy.name, line, expression, ask(workspace, copy, line, expression), workspace.fIncomplete
 
 
+def ask_anywhere(workspace, path, text, chance):
+    """Mostly behind a dot or a bracket, where the engine has work."""
+    rows = sourcefiles.NormalizeLineEnds(text).removesuffix("\n").split("\n")
+    line = chance.randrange(len(rows))
+    row = rows[line]
+    column = chance.choice([found.end() for found in re.finditer(r"[.(\[,]", row)] + [chance.randrange(len(row) + 1)])
+    with in_time(f"Asked at column {column} of line {line + 1} of {path}"):
+        workspace.Complete(path, line + 1, column)
+    ask(workspace, path, line + 1, chance.choice(re.findall(r"[\w.]+(?:[(\[].*?[)\]][\w.]*)*", row) + [row[column:], row[:column]]))
+
+
 def run(seconds, seed, report=lambda count: None):
+    """Tears neighbouring files of a package, on the disk and in the editor. Returns at how many places it asked."""
     chance = random.Random(seed)
-    files = sorted(pathlib.Path(sysconfig.get_path("stdlib")).glob("*.py"))
+    library = pathlib.Path(sysconfig.get_path("stdlib"))
+    files = sorted(path for pattern in ("*.py", "*/*.py") for path in library.glob(pattern)
+                   if path.is_file() and path.parent.name not in ("test", "encodings") and 1000 < path.stat().st_size < 60_000)
     end, count = time.monotonic() + seconds, 0
-    with tempfile.TemporaryDirectory() as folder:
-        while time.monotonic() < end:
-            count += sum(1 for _ in ask_all([chance.choice(files)], f"{folder}/analysis.db"))
-            report(count)
+    folder = pathlib.Path(tempfile.mkdtemp(prefix="fuzzed-questions-"))  # what a failure leaves behind
+    while time.monotonic() < end:
+        at = chance.randrange(len(files))
+        project = folder / "project"
+        package = project / f"package{count}"
+        package.mkdir(parents=True)
+        texts = {package / file.name: torn(file.read_text("utf-8", "replace"), chance) for file in files[at:at + 3]}
+        for path, text in texts.items():
+            path.write_text(text, "utf-8", newline="")
+        with CWorkspace(project, database=folder / "analysis.db") as workspace:  # one for all: the stubs are scanned once
+            if chance.random() < 0.5:
+                workspace.Scan()
+            for _ in range(10):
+                path = chance.choice(list(texts))
+                texts[path] = torn(texts[path], chance) + "\n"
+                (folder / "typed.txt").write_text(texts[path], "utf-8", newline="")
+                workspace.Edit(path, texts[path])
+                chance.choice((workspace.Settle, workspace.Step, workspace.Step, lambda: workspace.Search("e")))()
+                for _ in range(30):
+                    ask_anywhere(workspace, path, texts[path], chance)
+                    count += 1
+                chance.choice((workspace.Save, workspace.Close, workspace.Location))(path)
+                if time.monotonic() > end:
+                    break
+        shutil.rmtree(project)
+        report(count)
+    shutil.rmtree(folder)
     return count
 
 
 if __name__ == "__main__":
     first = int(sys.argv[1]) if sys.argv[1:] else random.randrange(10**9)
     print("seed", first)
-    run(math.inf, first, lambda count: print(count, "questions", flush=True))
+    run(math.inf, first, lambda count: print(count, "places", flush=True))

@@ -10,6 +10,10 @@ import config
 
 TOP = pathlib.Path(__file__).parent.parent
 SHOP = "examples/shop.py"
+UNHURRIED = """import runpy
+from pysource import deduceframe
+deduceframe._DbgDisableTimeChecks()
+runpy.run_module("show", run_name="__main__", alter_sys=True)"""
 
 
 @pytest.fixture(scope="module")
@@ -17,7 +21,7 @@ def vexa(tmp_path_factory):
     """Runs a command as ./vexa would, but in this interpreter and with a database of its own."""
     environment = {**os.environ, "VEXA_TYPESHED": config.GetTypeshedDir(), "VEXA_CACHE": str(tmp_path_factory.mktemp("cache")),
                    "PYTHONPATH": os.pathsep.join([str(TOP / "tools"), config.kPackagesDir])}
-    return lambda command: subprocess.run([sys.executable, "-P", "-m", "show", *command.split()], cwd=TOP, env=environment,
+    return lambda command: subprocess.run([sys.executable, "-P", "-c", UNHURRIED, *command.split()], cwd=TOP, env=environment,
                                           capture_output=True, encoding="utf-8", timeout=600)
 
 

@@ -7,6 +7,7 @@ import sys
 import fuzz_programs
 import fuzz_questions
 import pytest
+from patience import in_a_hurry
 
 
 def chain(first, link, count):
@@ -70,15 +71,17 @@ HOSTILE = {
 def test_a_question_ends_in_time(open_workspace, name):
     source, *asked = HOSTILE[name]
     text = f"{source}\nsound = 1.5\n"
-    workspace = open_workspace({"main.py": text})
     last = text.count("\n")
-    for expression in asked:
-        fuzz_questions.ask(workspace, "main.py", last, expression)
+    with in_a_hurry():
+        workspace = open_workspace({"main.py": text})
+        for expression in asked:
+            fuzz_questions.ask(workspace, "main.py", last, expression)
     assert workspace.Resolve("main.py", last, "sound") == [("instance", "builtins", "float")]
 
 
 def test_senseless_programs_are_survived():
-    fuzz_programs.run(2, seed=1)
+    with in_a_hurry():
+        fuzz_programs.run(2, seed=1)
 
 
 @pytest.mark.slow
