@@ -11,9 +11,10 @@ import sys
 import sysconfig
 import tempfile
 import time
+from unittest import mock
 
 from pysource import codelexer, namefacts, stmtspan, syntaxlens
-from vexautils import reflect
+from vexabase import sundries
 
 PIECES = ["'", '"', "'''", '"""', "f'", "f'{", "rf'''", 't"', '{', '}', '{{', '(', ')', '[', ']', ':', ':=', '!', '=',
           ',', '@', '\\', '\\\n', '\n', '\r', '\r\n', '\r\r\n', '\t', '\x0c', '#', '# type: ', "-> '", '\\N{', 'é',
@@ -23,11 +24,14 @@ PIECES = ["'", '"', "'''", '"""', "f'", "f'{", "rf'''", 't"', '{', '}', '{{', '(
 ANALYZER = syntaxlens.CPGenAnalyzerImpl((3, 14, 0))
 
 
-def fail(suppress_gui):
-    raise
-
-
-reflect.ReportCurrentException = fail  # what the analysis would only log
+@contextlib.contextmanager
+def nothing_logged():
+    """Fails with the first exception that the analysis has only logged."""
+    logged = []
+    with mock.patch.object(sundries, "LogException", lambda *ignored: logged.append(sys.exception())):
+        yield
+    if logged:
+        raise logged[0]
 
 
 def torn(text, chance):
@@ -103,7 +107,8 @@ def run(seconds, seed, longest=1e9, report=lambda count: None):
         kept.write_text(text, "utf-8", newline="")  # what a crash leaves behind
         begin = time.process_time()
         try:
-            check(text)
+            with nothing_logged():
+                check(text)
             spent = time.process_time() - begin
             assert spent < 1 + len(text) * longest, f"{spent:.1f} s for {len(text)} characters"
         except Exception as error:

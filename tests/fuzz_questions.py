@@ -14,7 +14,7 @@ import sysconfig
 import tempfile
 import time
 
-from fuzz_lines import torn
+from fuzz_lines import nothing_logged, torn
 from patience import SLOWNESS
 from pysource import sourcefiles
 from pysource.workspace import CWorkspace
@@ -84,7 +84,7 @@ def run(seconds, seed, report=lambda count: None):
         texts = {package / file.name: torn(file.read_text("utf-8", "replace"), chance) for file in files[at:at + 3]}
         for path, text in texts.items():
             path.write_text(text, "utf-8", newline="")
-        with CWorkspace(project, database=folder / "analysis.db") as workspace:  # one for all: the stubs are scanned once
+        with nothing_logged(), CWorkspace(project, folder / "analysis.db") as workspace:  # the stubs are scanned once
             if chance.random() < 0.5:
                 workspace.Scan()
             for _ in range(10):

@@ -32,10 +32,10 @@ def interpreters():
     """Name to path, one of each version and build: {"2.7": ..., "3.14": ..., "3.14d": ...}."""
     ask = ("import sys, platform; print('%d.%d' % sys.version_info[:2] + getattr(sys, 'abiflags', '').replace('m', '')"
            " if platform.python_implementation() == 'CPython' else '')")
-    found = {}
+    found, plain = {}, environment(LD_PRELOAD="")  # some are shell scripts, which take seconds under the sanitizers
     for path in _candidates():
         if path.exists():
-            name = subprocess.run([path, "-c", ask], capture_output=True, text=True, env=environment()).stdout.strip()
+            name = subprocess.run([path, "-c", ask], capture_output=True, text=True, env=plain).stdout.strip()
             if name:
                 found.setdefault(name, str(path))
     return dict(sorted(found.items(), key=lambda item: [int(part.rstrip("dt")) for part in item[0].split(".")]))

@@ -43,6 +43,13 @@ def test_a_command_shows_its_stage(vexa, command, row):
     assert (done.returncode, done.stderr) == (0, "") and row in " ".join(done.stdout.split())
 
 
+def test_a_stop_shows_its_line_and_variables(vexa, tmp_path):
+    program = tmp_path / "program.py"
+    program.write_text("def f(n):\n    half = n / 2\n    return half\nprint(f(3))\n")
+    done = vexa(f"trace {program} 3")
+    assert (done.stdout, done.returncode) == ("program.py:3 f  return half\n    half = 1.5\n    n = 3\n1.5\n", 0)
+
+
 def test_public_names_are_offered_first(vexa):
     names = [row.split()[0] for row in vexa(f"complete {SHOP} 47 shop.").stdout.splitlines()]
     assert names[:4] == ["discount", "items", "sell", "sold"] and "__init__" in names

@@ -2,6 +2,7 @@
 
 The analysis modules import this one as they load, so it imports them only when a manager is made.
 """
+import contextlib
 import logging
 import time
 
@@ -75,12 +76,12 @@ class CAnalysisMgr:
 
     def destroy(self):
         from vexabase import timeout
-        try:
-            while self._fOwned:
-                self._fOwned.pop().destroy()
-        finally:
-            timeout.Clear()
-            SetAnalysisMgr(None)
+        with contextlib.ExitStack() as ending:  # also after one that fails: the next manager must meet none of these
+            ending.callback(SetAnalysisMgr, None)
+            ending.callback(timeout.Clear)
+            for part in self._fOwned:
+                ending.callback(part.destroy)
+            self._fOwned.clear()
 
     def WriteEverything(self, patience=kPatience):
         """True when the database has taken all. What it hasn't stays in memory, for the next time."""

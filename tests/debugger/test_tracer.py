@@ -53,11 +53,3 @@ def test_test_suites_give_the_same_results(interpreter, tmp_path, monkeypatch):
         pytest.skip("the interpreter comes without its tests")
     assert status == 0 and plain.count("\n") >= 5, plain
     assert run(interpreter, "-W", "ignore", traced, HERE.parents[1] / "host" / "debug", suites, timeout=300) == (plain, 0)
-
-
-def test_trace_command(tmp_path):
-    program = tmp_path / "program.py"
-    program.write_text("def f(n):\n    half = n / 2\n    return half\nprint(f(3))\n")
-    shown = "program.py:3 f  return half\n    half = 1.5\n    n = 3\n1.5\n"
-    newest = list(interpreters())[-1]
-    assert run(newest, HERE.parents[1] / "tools" / "show" / "trace.py", program, "3") == (shown, 0)

@@ -14,7 +14,7 @@ def work(w):
         assert any(offered in name for name in w.Complete("main.py", 6, len(typed)))
     w.Edit("lib.py", LIB.replace("item", "thing"))
     w.Settle()
-    assert w.Search("thing")
+    assert w.Search("both")
     w.Close("lib.py")
     w.Save("main.py")
     w.Edit("main.py", MAIN)
@@ -41,5 +41,6 @@ def test_working_on(open_workspace):
         nonlocal w
         w = w or open_workspace({"lib.py": LIB, "main.py": MAIN})
         work(w)
+        w.fManager.fInfoCache.fInfoSerializer.ClearDependsCache()  # it takes thousands of rounds to reach its limit
 
-    keeps_no_references(go_on, few=2, many=24)
+    keeps_no_references(go_on, few=2, many=150, slack=250)  # the count rises and falls by some 200

@@ -3,11 +3,12 @@ import linecache
 import os
 import sys
 
+import config
 from pysource import sourcefiles
 from show import common
 
 TOP = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
-sys.path[:0] = [os.path.join(TOP, "host", "debug"), os.path.join(TOP, "build", "debugger")]
+sys.path[:0] = [os.path.join(TOP, "host", "debug"), os.path.join(os.path.dirname(config.kPackagesDir), "debugger")]
 
 import debugserver
 

@@ -103,7 +103,8 @@ Answer CLiteralSupport::_GetInstanceSingleForTypedLiteralSingle(const Answer& ty
   ScopeName cls = GetClassForInstanceName(instance_name);
   if (cls == BuiltinTypeNames().kTupleClass)
     if (Answer specialized = _SpecializedTupleSingle(literal, typed_literal->scope.native(), ctx)) return specialized;
-  return places.GetBuiltinLoc() ? CreateSingleResolvedForInstance(typed_literal->GetClassScope()) : nullptr;
+  py::Ref<CScope> cls_scope = places.GetBuiltinLoc() ? typed_literal->GetClassScope() : nullptr;
+  return cls_scope ? CreateSingleResolvedForInstance(cls_scope) : nullptr;
 }
 
 void CLiteralSupport::_ReplaceTypedLiteralSingles(Answers& resolved, CInferContext& ctx) {
