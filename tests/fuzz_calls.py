@@ -20,7 +20,7 @@ import warnings
 
 from every_kind import LIB, MAIN
 from pysource import _quickreach, codelexer, compiledkit, namefacts as nf, octetstream, recencymap, stmtspan, textkit
-from pysource import blockreader, constantdata, deducecore, suggestionmaker
+from pysource import blockreader, constantdata, deducecore, placestash, suggestionmaker
 from pysource.workspace import CWorkspace
 from vexabase import location
 
@@ -232,6 +232,7 @@ def run_analysis(seconds, seed, log=None):
                 note(log, "the end of the workspace", ())
                 with contextlib.suppress(Exception):
                     workspace.fManager.destroy()
+                placestash._InvalidateLocCache(workspace.fManager.fLocCache)  # it may have lost its signals
     return count
 
 

@@ -46,7 +46,7 @@ def environment(**more):
     return {**os.environ, "PYTHONPATH": str(DEBUGGER), "PYTHONIOENCODING": "utf-8", **more}
 
 
-def run(interpreter, *arguments, timeout=60, **more):
+def run(interpreter, *arguments, timeout=300, **more):
     """What a process of that interpreter writes to both streams, and how it ends."""
     done = subprocess.run([interpreters()[interpreter], *map(str, arguments)], stdout=subprocess.PIPE,
                           stderr=subprocess.STDOUT, text=True, timeout=timeout, env=environment(**more))

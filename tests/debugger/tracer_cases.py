@@ -21,7 +21,7 @@ except ImportError:
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "..", "host", "debug"))
 
 VERSION = sys.version_info[:2]
-LIMIT = 20
+LIMIT = 200
 cases = []
 
 

@@ -497,3 +497,16 @@ def test_the_helper_gets_saved_whole_files_and_leaves_them_when_it_goes(project)
     p.mgr.fHelperProcessProxy = None
     p.planner._UpdateForHelperProcess()
     assert p.planner._fScanQueue.GetAllLocations() == {p.w.Location(name + ".py") for name in ("a", "b", "c", "edited")}
+
+
+@pytest.mark.parametrize("scanned", ["main:f|0|", "main:*"])
+def test_a_line_skipped_by_an_unfinished_scan_is_read_when_the_editing_moves_on(project, scanned):
+    body = "".join(f"    v{i} = 1\n" for i in range(5))
+    p = project(main="def f():\n" + body, other="")
+    for slices in range(1, 25):
+        p.w.Edit("main.py", f"def f():\n    typed{slices} = 1\n{body}")
+        for _ in range(slices):
+            p.begin(scanned)
+        p.w.Edit("other.py", f"x = {slices}\n")
+        p.w.Settle()
+        assert f"typed{slices}" in p.names("main:f|0|")

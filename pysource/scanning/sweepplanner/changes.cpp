@@ -99,6 +99,7 @@ void CSweepPlanner::OnImportResolutionChanged() {
 // The primary scanners skip the line that is being edited. Once the user has left its scope, that can be read whole.
 void CSweepPlanner::_CB_ActiveEditLinenoChanged(py::Object ana, Py_ssize_t new_lineno) {
   Location loc = Attr<"fLocation", Location>(ana);
+  DropUnfinishedScans(SetWith(loc));  // one may have skipped the line already, and says so only when it ends
   py::SetOf<ScopeName> incomplete = _fIncompleteScansByLoc.Get(loc);
   if (!incomplete) return;
   ScopeName active = new_lineno == -1 ? ScopeName() : Ask<"FindScopeContainingLine", ScopeName>(ana, new_lineno);
