@@ -245,5 +245,10 @@ def test_an_edit_reaches_the_records_that_it_touches_from_afar(database, before,
     fuzz_edits.check([before, after], [0], database)
 
 
+def test_a_class_edited_away_leaves_no_instances_when_the_whole_file_is_scanned(database):
+    with_class = "class A:\n    x = 1\n"
+    fuzz_edits.check(["y = 1\n", with_class, with_class, "y = 1\n"], ["save", "ask", 50], database)
+
+
 def test_edited_files_end_with_the_records_of_a_fresh_reading():
     assert fuzz_edits.run(5, seed=1) > 0

@@ -26,6 +26,20 @@ bool ChangesLines(PyObject* delta) {
          py::Length(py::GetAttr(delta, py::Name<"removed">()).get());
 }
 
+// An edit hides the records of a class that it takes away, but not that of its instances, which has no lines. This scan
+// stands in for the one of the class, which would have come back to it.
+void DropInstancesOfFormerClasses(const _CPerFileInfo& file, const Location& loc, const py::SetOf<ScopeName>& present) {
+  if (py::As<std::optional<double>>(file.fMatchedDiskMTime) != kFileModifiedInMemoryMtime) return;
+  const py::Ref<CInfoCache> cache = file.fInfoCache;
+  const py::Object known = py::CallMethod(cache.OrNone(), py::Name<"GetAllScopeNames">(), loc, true);
+  for (const ScopeName& name : py::As<std::vector<ScopeName>>(known)) {
+    if (!IsInstanceScope(name) || present.Contains(name)) continue;
+    const py::Ref<CScope> scope = NormalizedScope(loc, name);
+    const FactsKey key = BlockFactsKey(scope, file.fPrimaryScanName, scope);
+    cache->AddBlockFacts(py::New<CBlockFacts>(key, InfoBytes(""), kFileModifiedInMemoryMtime, false, true), true);
+  }
+}
+
 }  // namespace
 
 void CWholeFilePrimaryScanner::Init(Location loc, String scan_name, py::SetOf<ScopeName> incomplete_scope_set,
@@ -66,6 +80,7 @@ void CWholeFilePrimaryScanner::FinishFile() {
   const Location loc = ScannedScope().loc;
   py::CallMethod(file->fInfoCache.OrNone(), py::Name<"SetEOLBlindChecksum">(), loc, file->fEOLBlindChecksum,
                  file->fMatchedDiskMTime);
+  DropInstancesOfFormerClasses(*file, loc, _fAllScopeNames);
 
   // The set outlives scans: it may name scopes that are gone, or "*" for a scan that was abandoned.
   for (const ScopeName& name : py::As<std::vector<ScopeName>>(file->fIncompleteScopeSet))
