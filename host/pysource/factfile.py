@@ -1,6 +1,7 @@
 """The SQLite file behind the analysis database: its tables, and how it is opened, shared and begun anew."""
 import binascii
 import contextlib
+import itertools
 import marshal
 import os
 import sqlite3
@@ -10,6 +11,7 @@ import config
 
 kInMemory = ":memory:"
 kApplicationId = 0x56455841
+kSqliteHeader = b"SQLite format 3\0"
 kShortWait = 50  # milliseconds for another process's lock
 kLongWait = 5000
 
@@ -79,6 +81,7 @@ class CFactFile:
         if self.fPath != kInMemory:
             with contextlib.suppress(OSError):
                 if os.path.samestat(os.stat(self.fPath), self._fIdentity or os.stat(os.sep)):  # or another was first
+                    _KeepUnlessDatabase(self.fPath)
                     for suffix in ("-wal", "-shm", ""):
                         with contextlib.suppress(FileNotFoundError):
                             os.unlink(self.fPath + suffix)
@@ -121,6 +124,16 @@ class CFactFile:
             self._fIdentity = None
             return False
         return Read("user_version") == self._fFormat
+
+
+def _KeepUnlessDatabase(path):
+    """What doesn't even begin as a database may be another file that was named by mistake: it gets a second name."""
+    with open(path, "rb") as file:
+        if file.read(len(kSqliteHeader)) == kSqliteHeader:
+            return
+    for number in itertools.count(1):
+        with contextlib.suppress(FileExistsError):
+            return os.link(path, f"{path}.replaced{number}")
 
 
 def _Touch(path):

@@ -54,6 +54,11 @@ def test_a_damaged_database_is_begun_anew(open_workspace, own_database, scans, d
     assert is_right(open_workspace(database=own_database)) and not scans
 
 
+def test_a_file_named_as_the_database_by_mistake_is_not_lost(open_workspace, tmp_path):
+    assert is_right(open_workspace({**FILES, "notes.txt": "precious\n" * 100}, database=tmp_path / "notes.txt"))
+    assert (tmp_path / "notes.txt.replaced1").read_text() == "precious\n" * 100
+
+
 def test_what_cant_be_a_database_is_left_as_it_is(open_workspace, tmp_path):
     execute(tmp_path / "other.db", "CREATE TABLE precious(a)")
     (tmp_path / "notes.txt").write_text("a file")
