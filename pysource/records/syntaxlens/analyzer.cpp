@@ -35,7 +35,7 @@ static void ReportCurrentException() {
   py::Object::Take(PyObject_VectorcallDict(report.get(), nullptr, 0, keywords.get()));
 }
 
-py::Object CPGenAnalyzerImpl::AnalyzeSingleLogical(CStmtSpan* logical, bool in_async_def, bool first_in_def) {
+LineError CPGenAnalyzerImpl::AnalyzeSingleLogical(CStmtSpan* logical, bool in_async_def, bool first_in_def) {
   if (!logical) py::NoneHasNo("fParsed");
   if (logical->fParsed) return {};
   logical->SetParsed(true);
@@ -44,8 +44,9 @@ py::Object CPGenAnalyzerImpl::AnalyzeSingleLogical(CStmtSpan* logical, bool in_a
     _InspectSingleLogical(logical, in_async_def, false, first_in_def);
   } catch (const py::Error& error) {
     logical->ClearDerivedInfo();
-    if (grammarforge::IsParseError(error)) return MakeSyntaxError("invalid syntax", logical, ContextOf(error));
-    if (error.Is(PyExc_SyntaxError)) return py::Object::Share(error.raised);
+    if (grammarforge::IsParseError(error))
+      return LineError(MakeSyntaxError("invalid syntax", logical, ContextOf(error)));
+    if (error.Is(PyExc_SyntaxError)) return LineError(py::Object::Share(error.raised));
     if (error.Is(PyExc_RecursionError)) {
       PrintLine("RecursionError raised in AnalyzeSingleLogical()");
     } else {

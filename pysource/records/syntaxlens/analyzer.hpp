@@ -15,7 +15,7 @@ class CPGenAnalyzerImpl final : public CPGenAnalyzer {
             PyObject* hint_grammar_file);
 
   // Does it once for each line: then its fParsed is set. A line that can't be analysed is left without records.
-  py::Object AnalyzeSingleLogical(CStmtSpan* logical, bool in_async_def, bool first_in_def) override;
+  LineError AnalyzeSingleLogical(CStmtSpan* logical, bool in_async_def, bool first_in_def) override;
 
   // These raise what is wrong with the line.
   void _InspectSingleLogical(CStmtSpan* logical, bool in_async_def, bool in_embedded_expression, bool first_in_def);

@@ -5,7 +5,7 @@
 #include "pysource/text/codelexer/codelexer.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 
-py::Object CPGenAnalyzer::AnalyzeSingleLogical(CStmtSpan*, bool, bool) { py::Raise(PyExc_NotImplementedError); }
+LineError CPGenAnalyzer::AnalyzeSingleLogical(CStmtSpan*, bool, bool) { py::Raise(PyExc_NotImplementedError); }
 
 // ---- tokens
 

@@ -10,6 +10,12 @@
 #include "pysource/records/syntaxlens/node_factory.hpp"
 #include "pysource/text/stmtspan/stmtspan.hpp"
 
+// What kept a line from being analysed, as an exception that is not raised; empty when nothing did.
+class LineError : public py::Handle {
+ public:
+  using Handle::Handle;
+};
+
 // What other modules hold to have lines analysed.
 class CPGenAnalyzer : public grammarforge::NodeConverter {
  public:
@@ -17,12 +23,11 @@ class CPGenAnalyzer : public grammarforge::NodeConverter {
   bool fPy3 = false;
 
   void Init(bool py3) { fPy3 = py3; }
-  // What kept the line from being analysed, as an exception that is not raised; empty when nothing did.
-  virtual py::Object AnalyzeSingleLogical(CStmtSpan* logical, bool in_async_def, bool first_in_def);
+  virtual LineError AnalyzeSingleLogical(CStmtSpan* logical, bool in_async_def, bool first_in_def);
 
   template <class T>
   struct FromPython : grammarforge::NodeConverter::FromPython<T> {
-    PY_OVERRIDES(py::Object, AnalyzeSingleLogical, (CStmtSpan * logical, bool in_async_def, bool first_in_def),
+    PY_OVERRIDES(LineError, AnalyzeSingleLogical, (CStmtSpan * logical, bool in_async_def, bool first_in_def),
                  (logical, in_async_def, first_in_def))
   };
 };

@@ -65,8 +65,8 @@ bool CSingleScopePrimaryScanner::IsBeingEdited(const CStmtSpan& logical) {
 
 void CSingleScopePrimaryScanner::Analyze(CStmtSpan& logical, bool first_in_def) {
   const py::Ref<CPGenAnalyzer> analyzer = PerFile().fPGenAnalyzer;
-  py::Object error = analyzer.For("AnalyzeSingleLogical").AnalyzeSingleLogical(&logical, fIsAsyncDef, first_in_def);
-  if (!error.IsNone() && fAnalysis) fAnalysis.SaveParseError(logical, std::move(error));
+  LineError error = analyzer.For("AnalyzeSingleLogical").AnalyzeSingleLogical(&logical, fIsAsyncDef, first_in_def);
+  if (error && fAnalysis) fAnalysis.SaveParseError(logical, std::move(error));
 }
 
 void CSingleScopePrimaryScanner::_UpdateSimpleConditional(const CStmtSpan& logical) {
