@@ -141,7 +141,8 @@ class CAnalysisFactory(CDestroyable):
             in_library = self.IsTypeshedLoc(loc)
             return stubs.GetStandInText(self.GetImportNameForLocation(loc), self.fPyConfig) if in_library else ""
         if loc.fUrl.endswith(".pyi") and (self.IsTypeshedLoc(loc) or self.IsSitePackagesModule(loc)):
-            return stubs.BlankDeadBranches(text, self.fPyConfig.version_triple, self.fPyConfig.fPlatform)
+            return stubs.BlankDeadBranches(text, self.fPyConfig.version_triple, self.fPyConfig.fPlatform,
+                                           well_formed=self.IsTypeshedLoc(loc))
         return text
 
 

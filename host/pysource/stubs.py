@@ -1,10 +1,17 @@
 """Stubs describe every version and platform at once. Here they are cut down to the analysed one."""
 import ast
+import collections
+import functools
 import operator
 import os
 
+from pysource import stmtspan
+
 kComparisons = {ast.Eq: operator.eq, ast.NotEq: operator.ne, ast.Lt: operator.lt, ast.LtE: operator.le,
                 ast.Gt: operator.gt, ast.GtE: operator.ge, ast.In: lambda a, b: a in b, ast.NotIn: lambda a, b: a not in b}
+
+# A logical line, and those that are indented below it.
+CClause = collections.namedtuple("CClause", "head body")
 
 
 def ReadAbsentModules(stubs_dir, version):
@@ -37,14 +44,19 @@ def GetStandInText(module_name, py_config):
     return "".join(f"class {name}: pass\n" for name in classes.get(module_name, ()))
 
 
-def BlankDeadBranches(text, version, platform):
-    """Leaves of each `if` about version and platform the branch that holds, under `if 1:`. All rows keep their numbers."""
+def BlankDeadBranches(text, version, platform, well_formed=False):
+    """Leaves of each `if` about version and platform the branch that holds, under `if 1:`. All rows keep their numbers.
+
+    A text with a syntax error stays as it is. Looking for one costs ten times the rest: `well_formed` says there is none.
+    """
     if "sys.version_info" not in text and "sys.platform" not in text:
         return text
     try:
-        tree = ast.parse(text)
+        if not well_formed:
+            ast.parse(text)
+        lines = [line for line in stmtspan.LogicalsForText(text + "\n") if not stmtspan.IsWhitespaceLogical(line)]
         rows = text.split("\n")
-        _BlankIn(tree.body, rows, {"version_info": (*version, "final", 0), "platform": platform})
+        _BlankIn(lines, rows, {"version_info": (*version, "final", 0), "platform": platform})
     except (SyntaxError, ValueError, RecursionError, MemoryError):
         return text
     return "\n".join(rows)
@@ -54,41 +66,66 @@ class _CUndecided(Exception):
     pass
 
 
-def _BlankIn(statements, rows, facts):
-    for statement in statements:
-        if isinstance(statement, ast.ClassDef):
-            _BlankIn(statement.body, rows, facts)
-        elif isinstance(statement, ast.If):
+def _BlankIn(lines, rows, facts):
+    for clauses in _SplitIntoStatements(lines):
+        head, body = clauses[0]
+        if head.fType == stmtspan.kClassDef:
+            _BlankIn(body, rows, facts)
+        elif head.fType == stmtspan.kIfBeginning:
             try:
-                live = _FindLiveBranch(statement, facts)
+                live = [clause.body for clause in clauses if _Holds(clause, rows, facts)]
             except (_CUndecided, TypeError, LookupError):
                 continue
-            _BlankAround(statement, live, rows)
-            _BlankIn(live, rows, facts)
+            if not live:
+                _Blank(rows, head.fFirstLine, _EndOf(clauses[-1]))
+            elif live[0]:  # unless it stands in the row of its `if` or `else`
+                _BlankAround(clauses, live[0], rows)
+                _BlankIn(live[0], rows, facts)
 
 
-def _FindLiveBranch(chain, facts):
-    """Its statements, none when no branch holds."""
-    branches, rest = [], [chain]
-    while len(rest) == 1 and isinstance(rest[0], ast.If) and rest[0].col_offset == chain.col_offset:
-        branches.append((_Evaluate(rest[0].test, facts), rest[0].body))
-        rest = rest[0].orelse
-    return next((body for holds, body in branches if holds), rest)
+def _SplitIntoStatements(lines):
+    """Each is a list of clauses: its first, and the `elif` and `else` that follow."""
+    statements = []
+    for line in lines:
+        if statements and line.fIndentLevel > lines[0].fIndentLevel:
+            statements[-1][-1].body.append(line)
+        elif statements and line.fType in (stmtspan.kElifBeginning, stmtspan.kElseBeginning):
+            statements[-1].append(CClause(line, []))
+        else:
+            statements.append([CClause(line, [])])
+    return statements
 
 
-def _BlankAround(chain, live, rows):
-    kept = range(0)
-    if live:
-        first = min(node.lineno for node in [live[0], *getattr(live[0], "decorator_list", ())]) - 1
-        if rows[first].encode()[:live[0].col_offset].strip(b" \t@"):  # it stands in the row of its `if` or `else`
-            return
-        kept = range(first, live[-1].end_lineno)
-    indentation = rows[chain.lineno - 1][:chain.col_offset]
-    for row in range(chain.lineno - 1, chain.end_lineno):
-        if row not in kept:
-            rows[row] = ""
-    if live:
-        rows[chain.lineno - 1] = indentation + "if 1:"
+def _Holds(clause, rows, facts):
+    if clause.head.fType == stmtspan.kElseBeginning:
+        return True
+    text = "\n".join(rows[clause.head.fFirstLine:_RowBehind(clause.head)]).lstrip().removeprefix("el")
+    return _Evaluate(_ParseTest(text + "\n pass" if clause.body else text), facts)
+
+
+@functools.lru_cache(256)
+def _ParseTest(if_statement):
+    return ast.parse(if_statement).body[0].test
+
+
+def _BlankAround(clauses, live, rows):
+    first = clauses[0].head.fFirstLine
+    indentation = rows[first].partition("if")[0]
+    _Blank(rows, first, live[0].fFirstLine)
+    _Blank(rows, _RowBehind(live[-1]), _EndOf(clauses[-1]))
+    rows[first] = indentation + "if 1:"
+
+
+def _Blank(rows, start, stop):
+    rows[start:stop] = [""] * (stop - start)
+
+
+def _EndOf(clause):
+    return _RowBehind(clause.body[-1] if clause.body else clause.head)
+
+
+def _RowBehind(line):
+    return line.fFirstLine + line.fLineCount
 
 
 def _Evaluate(node, facts):
