@@ -67,10 +67,10 @@ def settle_apart(project, database):
     return map(float, said.stdout.split()[-2:])
 
 
-def parser_of_all_scanned(project, database):
+def parser_of_all_scanned(project, database, scan=settle):
     """Also the stubs and packages that the project imports are scanned."""
     with scans_noted() as scans:
-        settle(project, database)
+        scan(project, database)
     paths = {pathlib.Path(scan.scope.loc.fFilename) for scan in scans}
     return parser_of([path.read_bytes() for path in paths if path.exists()])
 
@@ -106,8 +106,10 @@ def main(top):
     real_project(top / "real", empty)
 
     parse, filled = parser_of(texts), next(empty)
-    compare("primary scans of the standard library / ast.parse", lambda: scan_primary(project, next(empty)), parse, 3)
-    compare("primary and derived scans / ast.parse", lambda: settle(project, next(empty)), parse, 1)
+    parse_scanned = parser_of_all_scanned(project, next(empty), scan_primary)
+    for files, peer in (("its own files", parse), ("the files scanned", parse_scanned)):
+        compare(f"primary scans of the standard library / ast.parse of {files}", lambda: scan_primary(project, next(empty)), peer, 3)
+    compare("primary and derived scans / ast.parse of the files scanned", lambda: settle(project, next(empty)), parse_scanned, 1)
     report_callbacks(project, filled)
 
     with scans_noted() as scans:

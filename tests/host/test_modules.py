@@ -112,6 +112,19 @@ def test_only_the_live_branches_of_a_stub_are_left_in_their_rows():
     assert stubs.BlankDeadBranches("if sys.platform == (", (3, 14, 0), "linux") == "if sys.platform == ("
 
 
+@pytest.mark.parametrize("before, after", [
+    ("if (sys.platform ==  # why\n'win32'):\n a: int\n# c\nelse:  # d\n b: (\nint)\nc: int", "if 1:\n\n\n\n\n b: (\nint)\nc: int"),
+    ("if sys.platform == 'win32': a: int\nelse:\n b: int", "if 1:\n\n b: int"),
+    ("if sys.platform == 'linux': a: int\nelse:\n b: int", None),
+    ("if sys.platform == 'linux':\n a: int\nelif OTHER:\n b: int", None),
+    ("'''\nif sys.platform == 'win32':\n a: int\n'''", None),
+    ("def f():\n if sys.platform == 'win32':\n  a: int", None),
+    ("if sys.platform == 'win32':\n a: int\nb = = 1", None),
+], ids=["broken rows", "dead in its row", "live in its row", "undecided", "in a string", "in a def", "syntax error"])
+def test_branches_are_found_however_a_stub_is_laid_out(before, after):
+    assert stubs.BlankDeadBranches(before, (3, 14, 0), "linux") == (after or before)
+
+
 def test_two_writes_never_share_a_time(tmp_path):
     path, times = tmp_path / "a.py", set()
     for number in range(5):

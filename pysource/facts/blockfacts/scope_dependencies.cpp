@@ -31,6 +31,9 @@ void CScopeDependantCache::_CompactKeysForLocIfStale() {
   bool many_groups = index_.group_for_gid.size() > kMinStaleEdgesToCompact + 2 * size_;
   if (!many_stale_edges && !many_groups) return;
   Index before = std::exchange(index_, {});
+  index_.group_for_gid.reserve(std::min(size_, before.group_for_gid.size()));
+  index_.gid_for_dep_set.reserve(std::min(size_, before.gid_for_dep_set.size()));
+  index_.gid_list_for_scope.reserve(before.gid_list_for_scope.size());
   _fLiveEdges = _fStaleEdges = 0;
   for (SlotIndex i = newest_; i != kNoSlot; i = slots_[i].older) _RegisterSerialForDepSet(i);
 }
