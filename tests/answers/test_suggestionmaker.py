@@ -64,6 +64,15 @@ def test_remembered_words_follow_a_change_in_another_file(open_workspace):
     assert words(w.Complete("main.py", 2, 0), "thing") == {"thing": "class imported"}
 
 
+def test_remembered_words_follow_a_module_that_appears(open_workspace, tmp_path):
+    w = open_workspace({"main.py": "import later\npass\n"})
+    assert "module" not in w.Complete("main.py", 2, 0)["later"]
+    (tmp_path / "later.py").write_text("pass\n")
+    w.Refresh()
+    w.Settle()
+    assert "module" in w.Complete("main.py", 2, 0)["later"]
+
+
 def test_a_caller_cannot_spoil_what_is_remembered(w):
     build(w, "shop").clear()
     assert "rate" in build(w, "shop")

@@ -16,7 +16,7 @@ class CBlockFactsIter;
 
 using Completions = py::DictOf<String, py::TupleOf<String>>;  // name -> domain words
 
-// How the names of one record come into view.
+// How the names of one record come into view. Each flag must be part of OfferKey.
 struct RecordView {
   Facts facts;
   py::Ref<CScope> scope;    // in which its entries are read
@@ -55,7 +55,7 @@ class CSuggestionMaker final : public CompletionsTarget {
   py::SetOf<String> _fOnlyTheseNames;  // absent: any
   bool _fRewriteScopesIfInstanceScope = true;
   py::Ref<CIsDefinedSupport> _fIsDefinedSupport;
-  bool wants_words = true;
+  bool wants_words = true;  // false for those who ask only which members a class has
 
   Completions _fCompletionsDict;
   // The caller's, where it gave them: for each name its first definition, its answers, and why those may lack
@@ -81,7 +81,7 @@ class CSuggestionMaker final : public CompletionsTarget {
   void _AddFullyScopedToDicts(const String& name, const py::Object& fully_scoped, const py::TupleOf<String>& domains,
                               const py::SetOf<Answer>& resolved, const Reason& incomplete_reason);
 
-  // ---- steps (names.cpp)
+  // ---- single steps, for Python (names.cpp). Build itself goes through SettleNames, Examine and FindWords
   void _AddToCompletionNames(CBlockFactsIter& scopes, CInferContext& ctx);
   void _AddNamesFromInfoBytesDict(const RecordView& view, CInferContext& ctx);
   bool _MaybeAddSingleName(const RecordView& view, const String& name, const InfoBytes& records, CInferContext& ctx);

@@ -36,7 +36,7 @@ Declared ReadRecords(CInfoBytesIter& entries, bool of_instance, CDeduceCore& eng
 }
 
 // A question that was cut short may go better next time.
-bool IsPassing(const Reason& reason) {
+bool IsTemporary(const Reason& reason) {
   return reason == CInferContext::kOutOfTime || reason == CInferContext::kCannotScan;
 }
 
@@ -50,7 +50,7 @@ void CSuggestionMaker::FindWords(AllWaiting& waiting) {
       const OfferedName& offered = record.names[i];
       Meaning meaning = MeaningOf(record.view, offered, record.ctx);
       if (record.is_first[i]) Enter(record.view, offered, meaning);
-      if (IsPassing(meaning.incomplete)) offer = {};
+      if (IsTemporary(meaning.incomplete)) offer = {};
       if (offer) offer.Set(offered.name, meaning.words.Tuple());
     }
     if (offer && !record.ctx->abandoned) StoreOffer(Engine(), record.cache_key, record.view, offer, record.ctx);

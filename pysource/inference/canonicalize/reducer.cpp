@@ -29,6 +29,7 @@ void CResolvedReducerImpl::Clear() {
   _fReducedSet.Clear();
   _fGenericDict.Clear();
   _fPrimitivesForAddedHints.Clear();
+  expanded_.Clear();
 }
 
 Answers CResolvedReducerImpl::ReduceResolved(const Answers& resolved, CInferContext* ctx) {
@@ -68,6 +69,7 @@ void CResolvedReducerImpl::_AddToReducedSet(const Answers& resolved, CInferConte
 // A special form or a hint: what it stands for is added in its place.
 void CResolvedReducerImpl::Expand(const Answer& single, bool is_special_form, CInferContext& ctx) {
   if (expanding_.size() >= kMaxExpansions || std::ranges::count(expanding_, single)) return;
+  if (!expanded_.Add(single)) return;
   expanding_.push_back(single);
   absl::Cleanup expanded = [&] { expanding_.pop_back(); };
 

@@ -63,6 +63,7 @@ class CResolvedReducerImpl final : public CResolvedReducer {
   // A name can stand for a union that holds the name again, and cached results never run out of time.
   static constexpr size_t kMaxExpansions = 50;
   absl::InlinedVector<Answer, 4> expanding_;
+  Answers expanded_;  // each once, or unions that all hold each other would be walked in every order
 
   CDeduceCore& Engine() const { return _fEngine.For("fLog"); }
   CTypingGenericSupport& Typing() const { return _fTypingSupportImpl.For("IsSpecialForm"); }
