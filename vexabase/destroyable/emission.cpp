@@ -1,4 +1,5 @@
 // Calling the handlers of a signal.
+#include "binding/by_name.hpp"
 #include "vexabase/destroyable/signals.hpp"
 
 py::Variable _gEmissionStack, gLogging;
@@ -23,14 +24,12 @@ py::Object _GetHandlers(PyObject* obj, PyObject* catchers, PyObject* signal_name
   return handlers;
 }
 
-static void Trace(const py::Object& line) { py::CallMethod(py::Import("builtins").get(), py::Name<"print">(), line); }
-
 void _EmitToSingleHandler(_CHandlerRecord& record, PyObject* args) {
   py::Object proc = record.proc, all = py::Object::Share(args), text;
   if (py::Length(record.extra.get()) > 0) all = py::Object::Take(PySequence_Concat(args, record.extra.get()));
   if (_gLogAllEmissions) {
     text = py::Object::Take(PyObject_Repr(proc.OrNone()));
-    Trace(py::Format("Calling handler for signal %S: %U", record.signal_name.OrNone(), text.get()));
+    py::Print(py::Format("Calling handler for signal %S: %U", record.signal_name.OrNone(), text.get()));
   }
   try {
     py::Object::Take(PyObject_Call(proc.OrNone(), all.get(), nullptr));
@@ -38,7 +37,7 @@ void _EmitToSingleHandler(_CHandlerRecord& record, PyObject* args) {
     py::Handling handling(error);
     LogHandledException(py::Format("Error during emit(): %R", py::Object::Take(PyObject_Repr(proc.OrNone())).get()));
   }
-  if (_gLogAllEmissions) Trace(py::Format("Handler finished: %S", text.OrNone()));
+  if (_gLogAllEmissions) py::Print(py::Format("Handler finished: %S", text.OrNone()));
 }
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "binding/by_name.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 
@@ -15,9 +16,7 @@ constexpr std::string_view kWords[] = {
 constexpr std::span<const std::string_view> kBasicTypeNames = std::span(kWords).subspan(DomainWords::kDict);
 
 bool IsPackage(const Location& loc) {
-  static py::Variable location;
-  if (!location) location = py::Import("vexabase.location");
-  return py::As<String>(py::CallMethod(location.get(), py::Name<"GetLocalName">(), loc)).starts_with("__init__.");
+  return py::Ask<"GetLocalName", String>(py::Loaded<"vexabase.location">(), loc).starts_with("__init__.");
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include "pysource/answers/suggestionmaker/suggestionmaker.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducecursors/block_facts_iter.hpp"
+#include "pysource/inference/given.hpp"
 #include "pysource/inference/group.hpp"
 
 namespace {
@@ -9,22 +10,8 @@ namespace {
 using Builder = CSuggestionMaker;
 using Finder = CSingleScopeNameFinder;
 
-// The context that Python gave, or else one for this call alone.
-class GivenContext {
- public:
-  GivenContext(const py::Ref<CDeduceCore>& engine, PyObject* given) : ctx_(py::As<CInferContext*>(given)) {
-    if (!ctx_) ctx_ = &*own_.emplace(engine.For("NewContext").NewContext());
-  }
-  operator CInferContext&() const { return *ctx_; }
-
- private:
-  CInferContext* ctx_;
-  std::optional<OwnedContext> own_;
-};
-
-Answers Iterated(PyObject* answers) {
-  if (answers == Py_None) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
-  return py::As<Answers>(answers);
+GivenContext ContextOf(const py::Ref<CDeduceCore>& engine, PyObject* given) {
+  return {py::As<CInferContext*>(given), [&] { return engine.For("NewContext").NewContext(); }};
 }
 
 // ---- the builder
@@ -49,7 +36,7 @@ void InitBuilder(Builder& builder, PyObject* engine, PyObject* visible_from, std
 
 template <auto Build>
 void BuildFrom(Builder& builder, PyObject* resolved, PyObject* ctx) {
-  (builder.*Build)(Iterated(resolved), GivenContext(builder._fEngine, ctx));
+  (builder.*Build)(Iterated(resolved), ContextOf(builder._fEngine, ctx));
 }
 
 py::Ref<CBlockFactsIter> GetScopeIter(Builder& builder, Answer single_r, CInferContext* ctx) {
@@ -131,10 +118,10 @@ void RegisterBuilder(py::Module& m) {
       .Method<&BuildFrom<&Builder::Build>>("Build", resolved_in_ctx)
       .Method<&BuildFrom<&Builder::BuildSubscript>>("BuildSubscript", resolved_in_ctx)
       .Method<[](Builder& builder, py::Set reduced, PyObject* ctx) {
-        return builder._FindInvocationKeywordArgs(Iterated(reduced), GivenContext(builder._fEngine, ctx));
+        return builder._FindInvocationKeywordArgs(Iterated(reduced), ContextOf(builder._fEngine, ctx));
       }>("_FindInvocationKeywordArgs", {{"reduced"}, {"ctx"}})
       .Method<[](Builder& builder, PyObject* resolved, int depth, PyObject* ctx) {
-        builder._AddAllNamesFromResolved(Iterated(resolved), depth, GivenContext(builder._fEngine, ctx));
+        builder._AddAllNamesFromResolved(Iterated(resolved), depth, ContextOf(builder._fEngine, ctx));
       }>("_AddAllNamesFromResolved", {{"resolved"}, {"depth"}, {"ctx"}})
       .Method<[](Builder& builder) { return builder._fCompletionsDict; }>("GetCompletionsDict")
       .Method<&GetScopeIter>("_GetScopeIter", {{"single_r"}, {"ctx"}})
@@ -186,11 +173,11 @@ void RegisterFinder(py::Module& m) {
           {{"engine", nullptr}})
       .Method<[](Finder& finder, Facts info, bool inst_names, PyObject* ctx) {
         finder.Find(info.For(inst_names ? "inst_type_equivs" : "type_equivs"), inst_names,
-                    GivenContext(finder._fEngine, ctx));
+                    ContextOf(finder._fEngine, ctx));
       }>("Find", {{"info"}, {"inst_names"}, {"ctx"}})
       .Method<[](Finder& finder, Facts info, PyObject* name, InfoBytes records, CScope& scope, PyObject* ctx) {
         finder._MaybeAddSingleName(info.For("key"), String(GetUtf8PtrAndSize(name)), records, scope,
-                                   GivenContext(finder._fEngine, ctx));
+                                   ContextOf(finder._fEngine, ctx));
       }>("_MaybeAddSingleName", {{"info"}, {"name"}, {"compound_ibytes"}, {"scope"}, {"ctx"}})
       .Method<[](Finder&, InfoBytes ibytes) {
         if (!ibytes) py::NoneHasNo("startswith");

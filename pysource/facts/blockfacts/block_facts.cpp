@@ -2,6 +2,7 @@
 #include "pysource/facts/blockfacts/block_facts.hpp"
 
 #include "pysource/facts/blockfacts/diagnostics.hpp"
+#include "pysource/facts/blockfacts/ide_calls.hpp"
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
 #include "pysource/facts/factspacking/factspacking.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
@@ -38,9 +39,8 @@ bool CBlockFacts::IsTransient() const {
 InfoBytes CBlockFacts::GetSerializedData(CPerFileTokens* per_file_tokens) {
   if (_serialized_data) return _serialized_data;
   if (!per_file_tokens) py::Raise(PyExc_ValueError, "per_file_tokens is required");
-  py::Object manager = py::CallMethod(BlockFactsGlobal(py::Name<"manager">()).get(), py::Name<"GetAnalysisMgr">());
-  auto cache = py::As<py::Ref<CInfoCache>>(py::GetAttr(manager.get(), py::Name<"fInfoCache">()));
-  auto serializer = py::As<py::Ref<CBlockFactsSerializer>>(py::GetAttr(cache.OrNone(), py::Name<"fInfoSerializer">()));
+  auto cache = FromManager<"fInfoCache", py::Ref<CInfoCache>>();
+  auto serializer = py::Attr<"fInfoSerializer", py::Ref<CBlockFactsSerializer>>(cache);
   return _serialized_data = serializer.For("WriteBlockFacts").WriteBlockFacts(*this, *per_file_tokens);
 }
 

@@ -1,4 +1,5 @@
 // How the record store gets records and token tables from the database.
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
 #include "pysource/facts/blockfacts/per_file_entry.hpp"
@@ -112,7 +113,7 @@ py::Ref<CPerFileTokens> RecordStore::PerFileTokensForKey(CBlockFactsKey& key, do
     _fPerFileTokensByLoc.Set(loc, tokens);
   } catch (const py::Error& error) {
     if (!error.Is(PyExc_ValueError)) throw;
-    PrintLine(py::Format("Corrupt token table for %R; will rescan", loc.OrNone()));
+    py::Print(py::Format("Corrupt token table for %R; will rescan", loc.OrNone()));
     _fPerFileTokensByLoc.Set(loc, tokens = py::New<CPerFileTokens>());
     StartOverWithoutTokens(loc);
   }

@@ -1,4 +1,5 @@
 // How the record store hands one file's changes to the database: deletions, then the clearing, then the records.
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/ide_calls.hpp"
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
 #include "pysource/facts/blockfacts/per_file_entry.hpp"
@@ -52,9 +53,9 @@ void RecordStore::SendRecords(_CPerFileEntry& per_file) {
 
   _DbgCheckAllScopeNames(loc, per_file.disk_mtime, false);
   py::Ref<CPerFileTokens> tokens = _fPerFileTokensByLoc.Get(loc);
-  py::Object saved = CallWithKeyword<"SaveDataForFile", "eol_checksum">(
-      Cache().Database(), per_file.fEOLBlindChecksum, loc, rows, per_file.fScansDone, per_file.disk_mtime,
-      _FileTokensToWriteForLoc(loc));
+  py::Object saved =
+      py::AskWith<"SaveDataForFile">(Cache().Database(), {{"eol_checksum", per_file.fEOLBlindChecksum}}, loc, rows,
+                                     per_file.fScansDone, per_file.disk_mtime, _FileTokensToWriteForLoc(loc));
   if (!py::As<bool>(saved)) return;
 
   if (tokens) tokens->MarkWritten();
@@ -108,11 +109,11 @@ static ScopeNames Without(const py::Object& names, const py::Object& others) {
 void RecordStore::CheckModuleScopeWritten(_CPerFileEntry& per_file, const py::ListOf<py::Object>& rows) {
   py::Object names = StoredNames(Cache().Database(), per_file.loc, Cache().PrimaryScanName(), per_file.disk_mtime);
   if (py::Check(PySequence_Contains(names.get(), kModuleScopeName.get()))) return;
-  PrintLine(String("__WriteOneFileToDatabase error: global scope not in db when scans_done != ''"));
-  PrintLine(py::Format("loc = %R", per_file.loc.OrNone()));
-  PrintLine(py::Format("scans done = %R", per_file.fScansDone.OrNone()));
-  PrintLine(py::Format("names_in_db = %R", names.get()));
-  PrintLine(py::Format("to_write_list = %R", rows.get()));
+  py::Print("__WriteOneFileToDatabase error: global scope not in db when scans_done != ''");
+  py::Print(py::Format("loc = %R", per_file.loc.OrNone()));
+  py::Print(py::Format("scans done = %R", per_file.fScansDone.OrNone()));
+  py::Print(py::Format("names_in_db = %R", names.get()));
+  py::Print(py::Format("to_write_list = %R", rows.get()));
 }
 
 void RecordStore::CheckAllScopeNames(const Location& loc, double mtime, bool check_file) {
@@ -150,5 +151,5 @@ void RecordStore::_DbgCheckAllScopeNames(const Location& loc, double mtime, bool
   CheckAllScopeNames(loc, mtime, check_file);
 } catch (const py::Error& error) {
   py::Handling handling(error);
-  CallWithKeyword<"ReportCurrentException", "suppress_gui">(BlockFactsGlobal(py::Name<"reflect">()), true);
+  py::AskWith<"ReportCurrentException">(BlockFactsGlobal(py::Name<"reflect">()), {{"suppress_gui", true}});
 }

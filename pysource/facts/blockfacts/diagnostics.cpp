@@ -1,14 +1,13 @@
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/faces.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 
-static py::Variable gModule, gPrint;
+static py::Variable gModule;
 py::Variable kDbgCacheStats, kDbgDbScopesRead;
 
 py::Object BlockFactsGlobal(PyObject* name) { return py::GetAttr(gModule.get(), name); }
-
-void PrintLine(const py::Object& text) { py::Call(gPrint.get(), text); }
 
 void _DbgRecordCacheEvent(py::Dict stats, const String& name, const String& event, Py_ssize_t count) {
   if (stats.IsNone()) py::NoneHasNo("get");
@@ -39,11 +38,10 @@ void ShowInlineHelpers(py::Module& m) {
 
 void RegisterDiagnostics(py::Module& m) {
   gModule = py::Object::Share(m.get());
-  gPrint = py::GetAttr(py::Import("builtins").get(), py::Name<"print">());
   m.Add("kPrintLargeMerges", py::ToPython(false));
   m.Add("kVerifyScopesWritten", py::ToPython(false));
   m.Function<&_DbgSetCacheStats>("_DbgSetCacheStats", {{"stats"}});
   m.Function<&_DbgRecordCacheEvent>("_DbgRecordCacheEvent", {{"stats"}, {"name"}, {"event"}, {"count"}});
-  m.Function<[](PyObject* msg, py::Rest args) { PrintLine(py::Object::Take(PyNumber_Remainder(msg, args.get()))); }>(
+  m.Function<[](PyObject* msg, py::Rest args) { py::Print(py::Object::Take(PyNumber_Remainder(msg, args.get()))); }>(
       "CriticalLog", {{"msg"}});
 }

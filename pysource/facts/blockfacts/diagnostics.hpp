@@ -10,8 +10,6 @@ extern py::Variable kEmptyFrozenset;
 // A name of the module pysource.blockfacts as it is now: the IDE may have set a switch or replaced a function.
 py::Object BlockFactsGlobal(PyObject* name);
 
-void PrintLine(const py::Object& text);  // as the interpreter's print does
-
 // CriticalLog("%r is gone", loc): something that should never be.
 void CriticalLog(const char* format, const auto&... args) {
   py::Call(BlockFactsGlobal(py::Name<"CriticalLog">()).get(), format, args...);

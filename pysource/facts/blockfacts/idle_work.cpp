@@ -38,8 +38,8 @@ void CInfoCacheImpl::_WritePerFileToDatabase(_CPerFileEntry& per_file) {
 
 void CInfoCacheImpl::ScheduleWriteToDatabase() {
   if (_fWriteToDatabaseIdleTag) return;
-  _fWriteToDatabaseIdleTag = CallWithKeyword<"idle_add", "priority">(
-      Scheduler(), _fWriteToDatabaseIdlePriority, py::GetAttr(self(), py::Name<"_CB_WriteToDatabaseSlice">()));
+  _fWriteToDatabaseIdleTag = py::AskWith<"idle_add">(Scheduler(), {{"priority", _fWriteToDatabaseIdlePriority}},
+                                                     py::GetAttr(self(), py::Name<"_CB_WriteToDatabaseSlice">()));
 }
 
 bool CInfoCacheImpl::_CB_WriteToDatabaseSlice() {
@@ -106,8 +106,8 @@ void CInfoCacheImpl::_ScheduleIdle() {
   if (fIdleCallbackTag) return;
   py::Object scheduler = Scheduler();
   fIdleCallbackTag =
-      CallWithKeyword<"idle_add", "priority">(scheduler, py::GetAttr(scheduler.get(), py::Name<"PRIORITY_LOW_IDLE">()),
-                                              py::GetAttr(self(), py::Name<"_CB_OnIdle">()));
+      py::AskWith<"idle_add">(scheduler, {{"priority", py::GetAttr(scheduler.get(), py::Name<"PRIORITY_LOW_IDLE">())}},
+                              py::GetAttr(self(), py::Name<"_CB_OnIdle">()));
 }
 
 void CInfoCacheImpl::_CB_OnIdle() {

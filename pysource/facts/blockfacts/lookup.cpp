@@ -1,6 +1,7 @@
 // The facts of a scope: gathering its records from wherever they lie, and merging them.
 #include "pysource/facts/blockfacts/cross_file_data.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
+#include "pysource/facts/blockfacts/ide_calls.hpp"
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
 #include "pysource/facts/blockfacts/per_file_entry.hpp"
 #include "pysource/facts/blockfacts/record_store.hpp"
@@ -117,9 +118,7 @@ Facts CInfoCacheImpl::GetPrimaryBlockFacts(const py::Ref<CScope>& scope) {
 
 py::Own<py::Tuple> CInfoCacheImpl::_GetSecondaryFiles(const Location& primary_loc) {
   if (py::Own<py::Tuple> known = fSecondaryFiles.Get(primary_loc)) return known;
-  py::Object manager = py::CallMethod(BlockFactsGlobal(py::Name<"manager">()).get(), py::Name<"GetAnalysisMgr">());
-  py::Object factory = py::GetAttr(manager.get(), py::Name<"fAnalysisFactory">());
-  py::Object answer = py::CallMethod(factory.get(), py::Name<"GetSecondaryLocations">(), primary_loc);
+  py::Object answer = py::Ask<"GetSecondaryLocations">(FromManager<"fAnalysisFactory">(), primary_loc);
   py::Own<py::Tuple> files(py::Object::Take(PySequence_Tuple(answer.get())));
   fSecondaryFiles.Set(primary_loc, files);
   for (const py::Object& file : py::Each(files.get())) {

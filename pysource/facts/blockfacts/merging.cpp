@@ -1,6 +1,7 @@
 // Copies of records, and several records made into one.
 #include <string>
 
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/block_facts.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
@@ -105,13 +106,13 @@ class RecordMover {
 };
 
 void PrintLargeMerge(const CBlockFacts& merged, size_t others, size_t instances, std::vector<FactsKey> keys) {
-  PrintLine(py::Format("Merged scope info instances for %R", merged.key.OrNone()));
-  PrintLine(py::Format("  len(other_info_seq) = %zu", others));
-  PrintLine(py::Format("  len(inst_info_seq) = %zu", instances));
-  PrintLine(py::Format("  len(merged_key_list) = %zu", keys.size()));
-  PrintLine(py::Format("  len(primary_info.merged_keys) = %zd", merged.merged_keys.size()));
+  py::Print(py::Format("Merged scope info instances for %R", merged.key.OrNone()));
+  py::Print(py::Format("  len(other_info_seq) = %zu", others));
+  py::Print(py::Format("  len(inst_info_seq) = %zu", instances));
+  py::Print(py::Format("  len(merged_key_list) = %zu", keys.size()));
+  py::Print(py::Format("  len(primary_info.merged_keys) = %zd", merged.merged_keys.size()));
   keys.resize(std::min<size_t>(keys.size(), 50));
-  PrintLine(py::Format("  merged_key_list = %R", py::ToPython(keys).get()));
+  py::Print(py::Format("  merged_key_list = %R", py::ToPython(keys).get()));
 }
 
 }  // namespace

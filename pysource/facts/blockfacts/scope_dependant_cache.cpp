@@ -3,6 +3,7 @@
 
 #include <bit>
 
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 
 namespace {
@@ -253,7 +254,7 @@ void CScopeDependantCache::OnIdleTrim() {
 void CScopeDependantCache::ReportKey(const char* format, py::Object key) const {
   py::Object text = py::Object::Take(PyObject_Repr(key.OrNone())), wanted = fLogIfInKeyRepr;
   if (wanted && py::Check(PySequence_Contains(text.get(), wanted.get())))
-    PrintLine(py::Format(format, fName.OrNone(), text.get()));
+    py::Print(py::Format(format, fName.OrNone(), text.get()));
 }
 
 void CScopeDependantCache::Count(const char* event, Py_ssize_t count) const {

@@ -1,5 +1,6 @@
 #include "pysource/facts/blockfacts/serialized_record.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
 
@@ -34,8 +35,8 @@ bool _CSerializedRecord::DbgValidate(bool print_errors) const {
     if (KindOf(record) == kClassKind) continue;
     is_valid = false;
     if (!print_errors) break;
-    PrintLine(py::Format("Failure in DbgValidate(): self.key=%R", key.OrNone()));
-    PrintLine(py::Format("  Non-class: self.class_ibytes=%R", class_ibytes.get()));
+    py::Print(py::Format("Failure in DbgValidate(): self.key=%R", key.OrNone()));
+    py::Print(py::Format("  Non-class: self.class_ibytes=%R", class_ibytes.get()));
   }
   return is_valid;
 }

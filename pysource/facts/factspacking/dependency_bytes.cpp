@@ -1,6 +1,7 @@
 // The bytes of what a record rests on: a token table, then the files with their times and scopes, then the imports.
 #include <map>
 
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/factspacking/serializer.hpp"
 #include "pysource/text/quickreach/quickreach.hpp"
@@ -94,7 +95,7 @@ class DependsReader {
     double mtime = DoubleValueForULongLongBits(reader_.ReadInt());
     uint64_t count = reader_.ReadInt();
     Location loc = ids_.FileOf(id);
-    if (!loc) PrintLine(py::Format("The loc is None when Deserializing seen scopes: %llu", id));
+    if (!loc) py::Print(py::Format("The loc is None when Deserializing seen scopes: %llu", id));
     else if (!_LocationTypesMatch(loc, ids_.own_loc)) loc = {};
     if (loc && !IsSameFile(loc, ids_.own_loc))
       if (std::optional<double> known = mtimes_.Get(loc); !known || mtime < *known) mtimes_.Set(loc, mtime);
@@ -108,7 +109,7 @@ class DependsReader {
     FileId target_id = reader_.ReadInt();
     ResolvedImport import{ids_.FileOf(from_id), name, target_id == kUnresolved ? Location() : ids_.FileOf(target_id)};
     if (import.from_loc) imports_.push_back(std::move(import));
-    else PrintLine(py::Format("The loc is None when Deserializing resolved imports: %llu", from_id));
+    else py::Print(py::Format("The loc is None when Deserializing resolved imports: %llu", from_id));
   }
 
   CEncodedOctetStreamReader& reader_;

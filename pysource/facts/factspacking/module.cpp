@@ -6,11 +6,11 @@ namespace {
 using Serializer = CBlockFactsSerializer;
 
 template <class T>
-T& Required(T* given, const char* complaint) {
+T& Demanded(T* given, const char* complaint) {
   if (!given) py::Raise(PyExc_ValueError, "%s", complaint);
   return *given;
 }
-CBlockFacts& Required(CBlockFacts* info) { return Required(info, "info is required"); }
+CBlockFacts& Demanded(CBlockFacts* info) { return Demanded(info, "info is required"); }
 
 InfoBytes BytesUnlessEmpty(PyObject* data) {  // an empty value of any type is no data
   return data == Py_None || py::Length(data) == 0 ? InfoBytes() : py::As<InfoBytes>(data);
@@ -29,13 +29,13 @@ void WriteInt(Serializer& serializer, PyObject* value) {
 }
 
 InfoBytes WriteBlockFacts(Serializer& serializer, CBlockFacts* info, CPerFileTokens* tokens) {
-  CBlockFacts& facts = Required(info);
-  return serializer.WriteBlockFacts(facts, Required(tokens, "per_file_tokens is required for per-file encoding"));
+  CBlockFacts& facts = Demanded(info);
+  return serializer.WriteBlockFacts(facts, Demanded(tokens, "per_file_tokens is required for per-file encoding"));
 }
 
 Facts ReadBlockFacts(Serializer& serializer, CBlockFactsKey* key, double disk_mtime, bool incomplete, PyObject* data,
                      CPerFileTokens* tokens) {
-  CPerFileTokens& table = Required(tokens, "per_file_tokens is required for per-file decoding");
+  CPerFileTokens& table = Demanded(tokens, "per_file_tokens is required for per-file decoding");
   InfoBytes bytes = py::As<InfoBytes>(data);
   return serializer.ReadBlockFacts(FactsKey(key).For("for_scope"), disk_mtime, incomplete, bytes, table);
 }
@@ -80,7 +80,7 @@ DatabaseTuple DatabaseTupleForSerializedRecord(Serializer& serializer, py::Objec
 
 template <auto Make>
 auto MadeOfInfo(Serializer&, CBlockFacts* info, CPerFileTokens* per_file_tokens) {
-  return Make(Required(info), per_file_tokens);
+  return Make(Demanded(info), per_file_tokens);
 }
 
 void RegisterSerializer(py::Module& m) {
@@ -124,7 +124,7 @@ void RegisterSerializer(py::Module& m) {
       .Method<[](Serializer&, py::Object db_tuple, double disk_mtime) {
         return Serializer::SerializedRecordForDatabaseTuple(db_tuple, disk_mtime);
       }>("SerializedRecordForDatabaseTuple", {{"db_tuple"}, {"disk_mtime"}})
-      .Method<[](Serializer&, CBlockFacts* info) { return Serializer::_ExtractClassesAndImports(Required(info)); }>(
+      .Method<[](Serializer&, CBlockFacts* info) { return Serializer::_ExtractClassesAndImports(Demanded(info)); }>(
           "_ExtractClassesAndImports", {{"info"}})
       .Done();
 }

@@ -2,6 +2,7 @@
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
+#include "pysource/inference/given.hpp"
 #include "pysource/inference/group.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/placestash/placestash.hpp"
@@ -18,11 +19,6 @@ py::Ref<Reducer> ResolvedReducer(PyObject* engine, bool keep_hints, bool keep_an
   auto reducer = py::New<Reducer>();
   Bind(*reducer, engine, keep_hints, keep_any);
   return reducer;
-}
-
-Answers Iterated(PyObject* answers) {
-  if (answers == Py_None) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
-  return py::As<Answers>(answers);
 }
 
 // Whether the two are as long, and in no position the first one's choices are all among the other's.

@@ -1,4 +1,5 @@
 #include "pysource/inference/constantdata/value_finder.hpp"
+#include "pysource/records/analysis_manager.hpp"
 #include "pysource/records/syntaxlens/nodes.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
 #include "pysource/text/quickreach/quickreach.hpp"
@@ -19,10 +20,10 @@ ParsedText::ParsedText(std::string_view text) {
   if (text.empty() || HasIterationSubscript(text)) return;
   py::Object tokens = Tokenize(py::MakeBytes(text).get());
   if (py::Length(tokens.get()) == 0) return;
-  py::Object manager = py::CallMethod(py::Import("pysource.manager").get(), py::Name<"GetAnalysisMgr">());
+  py::Object manager = AnalysisMgr();
   try {
-    py::Object analyzer = py::GetAttr(manager.get(), py::Name<"fPyiLogicalAnalyzer">());
-    root_ = py::As<py::Ref<CNode>>(py::CallMethod(analyzer.get(), py::Name<"ParseTokenListToNode">(), tokens, false));
+    py::Object analyzer = py::Attr<"fPyiLogicalAnalyzer">(manager);
+    root_ = py::Ask<"ParseTokenListToNode", py::Ref<CNode>>(analyzer, tokens, false);
   } catch (const py::Error& error) {  // records hold fragments too
     if (!error.Is(PyExc_Exception)) throw;
     if (kLogParseErrors)

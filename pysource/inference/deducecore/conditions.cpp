@@ -1,4 +1,5 @@
 // Whether a record holds that was made under an `if`. The version is that of the analysed interpreter, not ours.
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducecore/version_test.hpp"
@@ -62,12 +63,12 @@ bool CSimpleConditionEvaluator::_EvaluateSimpleConditionImpl(CScope& scope, std:
   InfoBytes text(condition);
   if (InfoContains(condition, kVersionInfo)) {
     if (std::optional<bool> holds = TestVersion(condition, _fEngine.For("_fLocCache").Places())) return *holds;
-    PrintLine(py::Format("Bad conditional: %U", String(condition).get()));
+    py::Print(py::Format("Bad conditional: %U", String(condition).get()));
   } else if (InfoContains(condition, "hasattr")) {
     if (std::optional<bool> holds = TestHasattr(*this, text, scope, ctx)) return *holds;
-    PrintLine(py::Format("Unsupported hasattr condition: %R", text.get()));
+    py::Print(py::Format("Unsupported hasattr condition: %R", text.get()));
   } else {
-    PrintLine(py::Format("Unsupported condition: %R", text.get()));
+    py::Print(py::Format("Unsupported condition: %R", text.get()));
   }
   return false;
 }

@@ -1,6 +1,7 @@
 // The engine's life, and the entry of every question: the cache, and the limits within which an answer is sought.
 #include "pysource/inference/deducecore/engine.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/blockfacts/info_cache.hpp"
 #include "pysource/inference/canonicalize/canonicalize.hpp"
@@ -104,7 +105,7 @@ py::Ref<CInferContext> CDeduceCoreImpl::NewContext(double end_time, bool dont_sc
 Result CDeduceCoreImpl::ResolveToResult(const Term& term, CInferContext* ctx) {
   ++_fResolveCount;
   if (!Places().GetBuiltinLoc()) [[unlikely]] {
-    PrintLine(String("Resolve() called when builtins loc is None"));
+    py::Print("Resolve() called when builtins loc is None");
     return NoAnswers();
   }
   if (!term) [[unlikely]]
@@ -123,7 +124,7 @@ Result CDeduceCoreImpl::ResolveToResult(const Term& term, CInferContext* ctx) {
       }
       return cached;
     }
-    if (_fDbgLogCacheMisses && _fDbgTermsResolved.Contains(term)) PrintLine(py::Format("Cache miss: %R", term.get()));
+    if (_fDbgLogCacheMisses && _fDbgTermsResolved.Contains(term)) py::Print(py::Format("Cache miss: %R", term.get()));
   }
 
   if (ctx && !MayGoDeeper(*ctx)) return NoAnswers();
@@ -144,7 +145,7 @@ Result CDeduceCoreImpl::ComputeAndStore(const Term& term, CInferContext& own_ctx
     ++_fIncompleteResolveCount;
     own_ctx.Log("Resolve incomplete: %r: %r", own_ctx.fReasonIncomplete, term);
     if (_fDbgLogCacheMisses)
-      PrintLine(py::Format("Resolve incomplete: %R: %R", own_ctx.fReasonIncomplete.OrNone(), term.get()));
+      py::Print(py::Format("Resolve incomplete: %R: %R", own_ctx.fReasonIncomplete.OrNone(), term.get()));
   }
   ResolvedCache().StoreCachedResult(term, result, own_ctx);
   if (_fDbgSaveAllTermsResolved || _fDbgLogCacheMisses) _fDbgTermsResolved.Add(term);

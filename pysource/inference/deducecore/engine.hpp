@@ -202,7 +202,6 @@ class CDeduceCoreImpl final : public CDeduceCore {
 // The module makes these when it starts.
 extern py::Variable _gEmptyResolveResult;
 extern py::Variable _kDefInfoOnly, _kClassOrDefInfoOnly, _kFilterForResolveInfoBytes, kTypeHintKindFilter;
-extern py::Variable gLocationModule, gManagerModule;  // the IDE's
 
 inline Result NoAnswers() { return Result(_gEmptyResolveResult.value); }
 inline Result ResultUnlessEmpty(Answers answers) {

@@ -1,4 +1,5 @@
 // Where the attributes of an instance are: the facts of the instance scope of its class, and of each base.
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducedtraits/deducedtraits.hpp"
@@ -36,17 +37,17 @@ void ReportCutShort(const CScope& instance, const CInferContext& ctx, const py::
     text += " is incomplete because time ran out";
   }
   if (log) py::Call(log.get(), text);
-  if (py::gAssertions) PrintLine(String(text));
+  if (py::gAssertions) py::Print(String(text));
 }
 
 void ReportIfOdd(const CScope& instance, const py::ListOf<Facts>& list, const CInferContext& ctx) {
   if (ctx.fIncomplete && ctx.fReasonIncomplete != CInferContext::kMissingImportStar) {
     py::Object needed = ctx.NeedsScans() ? py::ToPython(ctx.NeededScans()) : py::Object::None();
-    PrintLine(py::Format("  Returned info_list for %U is incomplete %S", instance.name.get(),
+    py::Print(py::Format("  Returned info_list for %U is incomplete %S", instance.name.get(),
                          ctx.fReasonIncomplete.OrNone()));
-    PrintLine(py::Format("    needs_scan_dict: %R", needed.get()));
+    py::Print(py::Format("    needs_scan_dict: %R", needed.get()));
   } else if (list.empty()) {
-    PrintLine(py::Format("  Empty info list for %U", instance.name.get()));
+    py::Print(py::Format("  Empty info list for %U", instance.name.get()));
   }
 }
 

@@ -1,4 +1,5 @@
 // Where a name is defined: the scopes are searched in Python's order until one has it.
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducecore/lookup_statistics.hpp"
@@ -138,13 +139,13 @@ py::Ref<CScope> ScopeToSearch(const Answer& owner) {
 
 LookupResults CDeduceCoreImpl::LookupName(const Term& term, CInferContext& ctx, LookupOptions options) {
   if (!Places().GetBuiltinLoc()) [[unlikely]] {
-    PrintLine(String("LookupName() called when builtins loc is None"));
+    py::Print("LookupName() called when builtins loc is None");
     return NotFound();
   }
   const String& name = term.For("name").name;
   if (!name) [[unlikely]] {
     py::Assert(false);
-    PrintLine(py::Format("LookupName() called with invalid arg: fully_scoped=%R", term.get()));
+    py::Print(py::Format("LookupName() called with invalid arg: fully_scoped=%R", term.get()));
     return NotFound();
   }
   Py_ssize_t last_dot =

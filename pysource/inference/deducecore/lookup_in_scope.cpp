@@ -1,4 +1,5 @@
 // Whether the facts of one scope define a name, and with which records.
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducecursors/single_resolved_iter.hpp"
@@ -16,7 +17,7 @@ bool AreDigits(std::string_view text) {
 
 String WithoutIndex(const String& name) {
   if (!name.ends_with('|') || !LeafScopeNameHasIndex(name)) return name;
-  PrintLine(String("__LookupInSingleScope called with name w/ index"));
+  py::Print("__LookupInSingleScope called with name w/ index");
   return String(CutSuffixes(name).plain);
 }
 

@@ -6,7 +6,6 @@
 
 py::Variable _gEmptyResolveResult;
 py::Variable _kDefInfoOnly, _kClassOrDefInfoOnly, _kFilterForResolveInfoBytes, kTypeHintKindFilter;
-py::Variable gLocationModule, gManagerModule;
 
 namespace {
 
@@ -97,8 +96,8 @@ void Start(py::Module& m) {
   m.Import("", {"typing", "operator", "sys"});
   m.Import("pysource.", {"manager"});
   m.Import("vexabase.", {"location", "farlink", "langaids"});
-  gManagerModule = py::Import("pysource.manager");
-  gLocationModule = py::Import("vexabase.location");
+  py::Import("pysource.manager");
+  py::Import("vexabase.location");
   _gEmptyResolveResult = ResolveResult({}, Answers());
 }
 

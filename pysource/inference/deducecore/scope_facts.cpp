@@ -1,20 +1,20 @@
 // The facts of a scope, for inference. This is the one place where a question meets the scanners: what is missing is
 // scanned at once, or queued if the question must not scan.
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/blockfacts/info_cache.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducecursors/single_resolved_iter.hpp"
 #include "pysource/inference/deducedtraits/deducedtraits.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
+#include "pysource/records/analysis_manager.hpp"
 
 namespace {
 
 // The scan coordinator, which stands on a later floor and is known here by its Python face.
 class Planner {
  public:
-  Planner()
-      : planner_(py::GetAttr(py::CallMethod(gManagerModule.get(), py::Name<"GetAnalysisMgr">()).get(),
-                             py::Name<"fSweepPlanner">())) {}
+  Planner() : planner_(FromAnalysisMgr<"fSweepPlanner">()) {}
 
   bool TryToScanDictNow(const CScope& scope, const ScanRequests& needed, double end_time) const {
     return py::As<bool>(Call<"TryToScanDictNow">(scope.loc, scope.name, needed, end_time));
@@ -37,7 +37,7 @@ class Planner {
 };
 
 bool AwaitsInspection(const Location& loc) {
-  return py::As<bool>(py::CallMethod(gLocationModule.get(), py::Name<"IsAsyncInspectLocation">(), loc)) &&
+  return py::Ask<"IsAsyncInspectLocation", bool>(py::Loaded<"vexabase.location">(), loc) &&
          py::As<double>(py::GetAttr(loc.OrNone(), py::Name<"fInspectTime">())) <= 0;
 }
 
@@ -96,7 +96,7 @@ struct FactsReading {
 
   // What derived scans add can wait: only a missing primary scan leaves the answer incomplete.
   void Queue(const Planner& planner, const ScanRequests& needed) const {
-    if (engine._fDbgLogCacheMisses) PrintLine(py::ToPython(needed));
+    if (engine._fDbgLogCacheMisses) py::Print(py::ToPython(needed));
     ctx.AddToNeedsScan(needed);
     planner.AddNeedsScanSetToQueues(needed);
     if (!ctx.fIncomplete && std::ranges::count(needed, planner.PrimaryScanName(), &ScanRequest::scan_name))

@@ -1,4 +1,5 @@
 // One term that the cache doesn't have: its last trailer applied to what stands before, or its only part.
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/constantdata/constantdata.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
@@ -129,7 +130,7 @@ Result CDeduceCoreImpl::_ResolveImpl(const Term& term, CInferContext& ctx) {
   };
   if (text.empty() || IsIndexedArgName(text)) return as_one_part(text);
   if (text.starts_with(':')) {
-    PrintLine(py::Format("Invalid CFullyScopedName passed to _ResolveImpl: %R", term.get()));
+    py::Print(py::Format("Invalid CFullyScopedName passed to _ResolveImpl: %R", term.get()));
     ctx._PrintCtxStack();
     return NoAnswers();
   }

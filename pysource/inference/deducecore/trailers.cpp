@@ -1,4 +1,5 @@
 // One trailer applied to what stands before it. Types that mean more than their records say are asked first.
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/constantdata/literal_support.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
@@ -27,7 +28,7 @@ py::Ref<CScope> ScopeOfAttributes(const Answer& owner) {
     case kTypedLiteralKind:
       return owner->ClassNameMatches("None") ? nullptr : owner->GetInstanceScope();
     default:
-      PrintLine(py::Format("_ResolveGetAttr(): why? %S", owner.get()));
+      py::Print(py::Format("_ResolveGetAttr(): why? %S", owner.get()));
       return owner->scope;
   }
 }

@@ -3,13 +3,9 @@
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducedtraits/details_store.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
+#include "pysource/records/analysis_manager.hpp"
 
 namespace {
-
-String PrimaryScanName() {
-  py::Object manager = py::CallMethod(py::Import("pysource.manager").get(), py::Name<"GetAnalysisMgr">());
-  return py::As<String>(py::GetAttr(manager.get(), py::Name<"fPrimaryScanName">()));
-}
 
 DeclTypeParams DeclaredTypeParams(const CDeducedTraits& details) {
   const CSingleResolvedInfo& single = details.PrimarySingle();
@@ -26,7 +22,8 @@ Facts BuildPseudoScopeFacts(const CDeducedTraits& details, CInferContext& ctx) {
   Facts enclosing = parent ? details.Store().Engine().GetBlockFacts(*parent, ctx) : nullptr;
   if (!enclosing) return {};
 
-  FactsKey key = BlockFactsKey(scope->Unspecialized(), PrimaryScanName(), scope->Unspecialized());
+  FactsKey key =
+      BlockFactsKey(scope->Unspecialized(), FromAnalysisMgr<"fPrimaryScanName", String>(), scope->Unspecialized());
   Facts facts =
       py::New<CBlockFacts>(key, details.PrimarySingle().ibytes, enclosing->DiskMtime(), enclosing->incomplete);
   for (const py::Ref<CUnpackedDeclTypeParam>& parameter : DeclaredTypeParams(details))

@@ -1,4 +1,5 @@
 // Following a question step by step, and other aids for debugging it.
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/deduceframe/infer_context.hpp"
 #include "pysource/inference/deduceframe/module_state.hpp"
@@ -29,7 +30,7 @@ int CInferContext::_PrintCtxStack() const {
   String format("  {}: start time = {:0.3f}; whole expr: {!r}");
   int depth = -1;
   for (auto ctx = chain.rbegin(); ctx != chain.rend(); ++ctx)
-    PrintLine(py::CallMethod(format.get(), py::Name<"format">(), ++depth, (*ctx)->_fStartTime, (*ctx)->fWholeExpr));
+    py::Print(py::CallMethod(format.get(), py::Name<"format">(), ++depth, (*ctx)->_fStartTime, (*ctx)->fWholeExpr));
   return depth;
 }
 

@@ -1,4 +1,5 @@
 // Why an answer is incomplete, and how far up the chain of contexts that travels.
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/deduceframe/infer_context.hpp"
 #include "pysource/text/textkit/textkit.hpp"
@@ -31,7 +32,7 @@ void CInferContext::MarkIncompleteForRecursiveInference(const Term& term) {
     ctx->fReasonIncomplete = kRecursiveInference;
     if (ctx->Isolated(kRecursiveInference)) break;
   }
-  PrintLine(String("Unable to find whole expression"));
+  py::Print("Unable to find whole expression");
   _PrintCtxStack();
 }
 
@@ -43,7 +44,7 @@ void CInferContext::MarkIncompleteForTooManyTerms() {
     ctx->fReasonIncomplete = kTooManyTerms;
   }
   if (!py::gAssertions) return;
-  PrintLine(String("Unable to find top of ctx stack"));
+  py::Print("Unable to find top of ctx stack");
   _PrintCtxStack();
 }
 

@@ -1,16 +1,14 @@
 // A context's beginning and end, its time, and the terms that it is looking for.
 #include "pysource/inference/deduceframe/infer_context.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/deduceframe/module_state.hpp"
+#include "pysource/records/analysis_manager.hpp"
 
 // ---- beginning and end
 
-static py::Ref<CLogger> EnginesLogger() {
-  py::Object manager = py::CallMethod(py::Import("pysource.manager").get(), py::Name<"GetAnalysisMgr">());
-  py::Object engine = py::GetAttr(manager.get(), py::Name<"fDeduceCore">());
-  return py::As<py::Ref<CLogger>>(py::GetAttr(engine.get(), py::Name<"fLog">()));
-}
+static py::Ref<CLogger> EnginesLogger() { return py::Attr<"fLog", py::Ref<CLogger>>(FromAnalysisMgr<"fDeduceCore">()); }
 
 static double TimeOfAQuestion(bool logging) {
   if (!logging) return kMaxInferenceTime;
@@ -126,7 +124,7 @@ bool CInferContext::OutOfTime() {
   if (fLoggingEnabled) {
     String text("Abandoning inference, out of time: end time = {:0.3f}; now = {:0.3f}");
     py::Call(fLog.OrNone(), py::CallMethod(text.get(), py::Name<"format">(), end_time, now));
-    PrintLine(String("  stack is:"));
+    py::Print("  stack is:");
     py::CallMethod(py::Import("traceback").get(), py::Name<"print_stack">());
   }
   _Abandon();

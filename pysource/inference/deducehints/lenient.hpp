@@ -10,7 +10,7 @@
 #include <span>
 
 #include "pysource/inference/deducecore/deducecore.hpp"
-#include "pysource/inference/deduceframe/infer_context.hpp"
+#include "pysource/inference/given.hpp"
 
 template <class Parameter>
 struct Given {  // what Python passes for it, and how that becomes the real thing
@@ -50,13 +50,9 @@ struct Given<CInferContext&> {
     if constexpr (requires { support.Engine(); }) return support.Engine().NewContext();
     else return CInferContext::NewTopContext(py::New<CLogger>());  // a details record, which may have no engine
   }
-  struct Context {
-    std::optional<OwnedContext> own;
-    CInferContext* ctx;
-    Context(auto& support, CInferContext* given) : ctx(given ? given : &*own.emplace(NewContext(support))) {}
-    operator CInferContext&() const { return *ctx; }
-  };
-  static Context Real(auto& support, CInferContext* ctx) { return {support, ctx}; }
+  static GivenContext Real(auto& support, CInferContext* ctx) {
+    return {ctx, [&] { return NewContext(support); }};
+  }
 };
 
 template <auto F, class S = py::Signature<std::remove_const_t<decltype(F)>>, class All = typename S::All>

@@ -3,12 +3,11 @@
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
+#include "pysource/records/analysis_manager.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 
 static void ReloadBuiltinNames(PyObject* support, py::Rest) {
-  py::Object manager = py::CallMethod(py::Import("pysource.manager").get(), py::Name<"GetAnalysisMgr">());
-  py::Object config = py::GetAttr(manager.get(), py::Name<"fPyConfig">());
-  py::Object names = py::GetAttr(config.get(), py::Name<"builtins_set">());
+  py::Object names = py::Attr<"builtins_set">(FromAnalysisMgr<"fPyConfig">());
   if (!names.IsNone() && !PyFrozenSet_CheckExact(names.get())) py::RaiseExpected("frozenset", names.get());
   py::Native<CTypingGenericSupport>(support)->_fBuiltinNames = py::SetOf<String>(std::move(names));
 }

@@ -1,5 +1,6 @@
 #include "pysource/inference/deducequirks/argument_nodes.hpp"
 
+#include "pysource/records/analysis_manager.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/syntaxlens/expressions.hpp"
 #include "pysource/records/syntaxlens/statements.hpp"
@@ -23,18 +24,15 @@ Tokens JoinIndexSuffixes(const Tokens& tokens) {
 }
 
 py::Ref<CNode> ParseOrComplain(const Tokens& tokens, std::string_view text, bool defining) {
-  py::Object manager = py::CallMethod(py::Import("pysource.manager").get(), py::Name<"GetAnalysisMgr">());
+  py::Object manager = AnalysisMgr();
   try {
-    py::Object analyzer = py::GetAttr(manager.get(), py::Name<"fPyiLogicalAnalyzer">());
-    return py::As<py::Ref<CNode>>(py::CallMethod(analyzer.get(), py::Name<"ParseTokenListToNode">(), tokens, false));
+    py::Object analyzer = py::Attr<"fPyiLogicalAnalyzer">(manager);
+    return py::Ask<"ParseTokenListToNode", py::Ref<CNode>>(analyzer, tokens, false);
   } catch (const py::Error& error) {
     if (!error.Is(PyExc_Exception)) throw;
-    auto print = [](const py::Object& line) {
-      py::CallMethod(py::Import("builtins").get(), py::Name<"print">(), line);
-    };
-    print(py::Format("Failed to parse arguments: %R", String(text).get()));
-    print(py::Format("  exc = %R", error.raised));
-    print(py::Format("  defining = %s, token_list = %R", defining ? "True" : "False", tokens.get()));
+    py::Print(py::Format("Failed to parse arguments: %R", String(text).get()));
+    py::Print(py::Format("  exc = %R", error.raised));
+    py::Print(py::Format("  defining = %s, token_list = %R", defining ? "True" : "False", tokens.get()));
     return {};
   }
 }

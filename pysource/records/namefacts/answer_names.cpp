@@ -1,12 +1,11 @@
 // Where that is defined which an answer stands for, and the names under which it is shown.
+#include "pysource/records/analysis_manager.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/namefacts/fully_scoped_name.hpp"
 #include "pysource/records/namefacts/resolved_info.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 
 namespace {
-
-py::Object AnalysisMgr() { return py::CallMethod(py::Import("pysource.manager").get(), py::Name<"GetAnalysisMgr">()); }
 
 // A name without the index and subscripts of its last part.
 ScopeName Plain(std::string_view scope_name) { return SplitSuffixes(scope_name).name; }
@@ -28,9 +27,7 @@ Term CSingleResolvedInfo::NamedTupleName() const {
 
 Term CSingleResolvedInfo::GetNamedTupleName(CPlaceStash* loc_cache) const {
   py::Ref<CPlaceStash> locations(loc_cache);
-  if (!locations)
-    locations = py::Convert<py::Ref<CPlaceStash>>::From(py::GetAttr(AnalysisMgr().get(), py::Name<"fLocCache">()).get(),
-                                                        nullptr);
+  if (!locations) locations = FromAnalysisMgr<"fLocCache", py::Ref<CPlaceStash>>();
   if (!locations) py::NoneHasNo("IsTypingLoc");
   return locations->IsTypingLoc(loc()) ? NamedTupleName() : nullptr;
 }
@@ -88,7 +85,7 @@ py::Object ShownName(PyObject* answer) {
 
 // "[:u/a.py int, T]" -> "[int, Any]". Empty when all of them allow anything.
 String _GetDisplaySubscripts(std::string_view subscripts, const Location& loc, const ScopeName& scope_name) {
-  py::Object engine = py::GetAttr(AnalysisMgr().get(), py::Name<"fDeduceCore">());
+  py::Object engine = FromAnalysisMgr<"fDeduceCore">();
   py::Object typing = py::GetAttr(engine.get(), py::Name<"_fTypingGenericSupport">());
   Question question(engine.get());
   std::string shown;

@@ -1,5 +1,6 @@
 #include "pysource/records/namefacts/location_prefixes.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/namefacts/record_kinds.hpp"
 #include "pysource/records/namefacts/records.hpp"
@@ -54,9 +55,7 @@ std::string DecodeUrl(std::string_view encoded) {
 }
 
 Location CreateFromUrl(std::string_view encoded_url) {
-  static py::Variable location;
-  if (!location) location = py::Import("vexabase.location");
-  return Location(py::CallMethod(location.get(), py::Name<"CreateFromUrl">(), DecodeUrl(encoded_url)));
+  return py::Ask<"CreateFromUrl", Location>(py::Loaded<"vexabase.location">(), DecodeUrl(encoded_url));
 }
 
 static std::string EncodedUrlOf(const Location& loc) { return EncodeUrl(loc.Url()); }

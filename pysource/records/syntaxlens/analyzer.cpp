@@ -1,5 +1,6 @@
 #include "pysource/records/syntaxlens/analyzer.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/records/syntaxlens/syntax_errors.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 #include "pysource/text/stmtspan/token_lists.hpp"
@@ -48,7 +49,7 @@ LineError CPGenAnalyzerImpl::AnalyzeSingleLogical(CStmtSpan* logical, bool in_as
       return LineError(MakeSyntaxError("invalid syntax", logical, ContextOf(error)));
     if (error.Is(PyExc_SyntaxError)) return LineError(py::Object::Share(error.raised));
     if (error.Is(PyExc_RecursionError)) {
-      PrintLine("RecursionError raised in AnalyzeSingleLogical()");
+      py::Print("RecursionError raised in AnalyzeSingleLogical()");
     } else {
       py::Handling handling(error);
       ReportCurrentException();

@@ -1,3 +1,4 @@
+#include "binding/by_name.hpp"
 #include "pysource/records/syntaxlens/syntax_errors.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 #include "pysource/records/syntaxlens/walker.hpp"
@@ -19,7 +20,7 @@ void LineWalker::RunWalk(CStmtSpan* logical, const std::function<void()>& visit)
     visit();
   } catch (const py::Error& error) {
     if (!error.Is(PyExc_RuntimeError)) throw;
-    PrintLine(py::ViewStr(py::Format("RuntimeError raised in CNodeWalker.Walk: %R", error.raised).get()).data());
+    py::Print(py::Format("RuntimeError raised in CNodeWalker.Walk: %R", error.raised));
   }
 }
 

@@ -1,5 +1,6 @@
 #include "pysource/records/syntaxlens/node_factory.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 #include "pysource/text/codelexer/token_ids.hpp"
 
@@ -77,7 +78,7 @@ py::Ref<CNode> CNodeFactory::CreateOperatorNode(PyObject* text, PyObject* contex
 
 py::Ref<CNode> CNodeFactory::RecursiveConvert(PyObject* raw, Py_ssize_t depth) {
   if (depth > _fMaxDepth) {
-    py::Call(py::Lookup(PyEval_GetBuiltins(), py::Name<"print">()).get(), "Exceeded max depth in RecursiveConvert()");
+    py::Print("Exceeded max depth in RecursiveConvert()");
     return {};
   }
   if (!PyTuple_CheckExact(raw)) py::RaiseType(nullptr, &PyTuple_Type, raw);

@@ -1,5 +1,6 @@
 #include "pysource/records/syntaxlens/node_text.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/records/namefacts/token_joiner.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 
@@ -28,7 +29,7 @@ static py::Object ReplacedJoinTokens() {
 
 bool CNodeToTextConverter::WriteNode(std::string& out, CNode* node, TextOptions options) {
   if (_fRecursionDepth > std::min(_fMaxDepth, kMaxNodeDepth)) {
-    PrintLine("Exceeded max depth in TextForNode()");
+    py::Print("Exceeded max depth in TextForNode()");
     return false;
   }
   struct Level {

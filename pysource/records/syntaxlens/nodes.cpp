@@ -1,5 +1,6 @@
 #include "pysource/records/syntaxlens/nodes.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/records/syntaxlens/expressions.hpp"
 
 // ---- class information and free lists
@@ -49,15 +50,11 @@ static int Release(py::Ref<CNode> reference, Py_ssize_t depth) {
 
 void FinishedWithNode(CNode* node, Py_ssize_t depth) {
   if (!node) py::NoneHasNo("fClsInfo");
-  for (int too_deep = Release(py::Ref<CNode>(node), depth); too_deep > 0; --too_deep) PrintLine("depth too great");
+  for (int too_deep = Release(py::Ref<CNode>(node), depth); too_deep > 0; --too_deep) py::Print("depth too great");
 }
 
 void GiveBack(CNode* node, Py_ssize_t depth) {
   if (!node || !TreesInUse::count) FinishedWithNode(node, depth);
-}
-
-void PrintLine(const char* text) {
-  py::Call(py::GetAttr(py::Import("builtins").get(), py::Name<"print">()).get(), text);
 }
 
 // What dying nodes let go. The outermost one releases it all: a tree is as deep as its source wants and a free list

@@ -224,8 +224,6 @@ void FinishedWithNode(CNode* node, Py_ssize_t depth = 0);
 // it.
 void GiveBack(CNode* node, Py_ssize_t depth = 0);
 
-void PrintLine(const char* text);  // with Python's print
-
 bool IsTupleLiteralNode(CNode* node);  // with or without parentheses
 class CAtom;
 bool IsSetLiteral(CAtom* atom_node);  // judged by its direct parts only

@@ -1,6 +1,7 @@
 // What is bound to a value: targets of assignments, loops, with statements and ":=".
 #include <charconv>
 
+#include "binding/by_name.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
 #include "pysource/records/syntaxlens/drafts.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
@@ -138,8 +139,7 @@ void CNodeWalker::_AppendEquivNode(CNode* name_node, CNode* equiv_node, BytesArg
     Write(*target, name_node);
     name_size = target->size();
   } else {
-    if (py::gAssertions)
-      PrintLine(py::ViewStr(py::Format("Slow path: %R", py::ToPython(name_node).get()).get()).data());
+    if (py::gAssertions) py::Print(py::Format("Slow path: %R", py::ToPython(name_node).get()));
     if (!Write(*target, name_node, {.dotted_name_only = true})) return;
     std::optional<Trailers> parts = SplitTrailers(*target);
     if (!parts || parts->empty()) py::Raise(PyExc_TypeError, "'NoneType' object is not subscriptable");

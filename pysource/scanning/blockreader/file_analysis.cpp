@@ -1,5 +1,6 @@
 #include "pysource/scanning/blockreader/file_analysis.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/text/stmtspan/stmtspan.hpp"
 
 bool FileLogicalCache::Update() const { return py::As<bool>(py::CallMethod(OrNone(), py::Name<"Update">())); }
@@ -22,8 +23,7 @@ void FileLogicalCache::ConnectModified(PyObject* scanner) const {
 }
 
 FileAnalysis FileAnalysis::Of(const Location& loc) {
-  return FileAnalysis(
-      py::Call(FromIdeModule(py::Name<"pysource.utils">(), py::Name<"GetAnalysisForLoc">()).get(), loc));
+  return py::Ask<"GetAnalysisForLoc", FileAnalysis>(py::Loaded<"pysource.utils">(), loc);
 }
 
 bool FileAnalysis::UpdateFromCache() const {
@@ -41,14 +41,4 @@ Logical FileAnalysis::ScopeDefFor(const ScopeName& full_name) const {
 void FileAnalysis::SaveParseError(CStmtSpan& logical, py::Object error) const {
   std::vector<std::pair<Logical, py::Object>> errors = {{Logical(&logical), std::move(error)}};
   py::CallMethod(OrNone(), py::Name<"SaveParseErrors">(), errors);
-}
-
-py::Object FromIdeModule(PyObject* module_name, PyObject* name) {
-  py::Object module = py::Lookup(PyImport_GetModuleDict(), module_name);
-  if (!module) module = py::Object::Take(PyImport_Import(module_name));
-  return py::GetAttr(module.get(), name);
-}
-
-py::Object CurrentAnalysisMgr() {
-  return py::Call(FromIdeModule(py::Name<"pysource.manager">(), py::Name<"GetAnalysisMgr">()).get());
 }

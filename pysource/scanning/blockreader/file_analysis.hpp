@@ -29,7 +29,3 @@ class FileAnalysis : public py::Handle {
   Logical ScopeDefFor(const ScopeName& full_name) const;
   void SaveParseError(CStmtSpan& logical, py::Object error) const;
 };
-
-// A function or class of one of the IDE's modules, as it is now. Some of those modules import this one as they load.
-py::Object FromIdeModule(PyObject* module_name, PyObject* name);
-py::Object CurrentAnalysisMgr();

@@ -1,6 +1,8 @@
 #include "pysource/scanning/blockreader/file_primary_scanner.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/info_cache.hpp"
+#include "pysource/records/analysis_manager.hpp"
 #include "pysource/scanning/blockreader/body_finder.hpp"
 #include "pysource/scanning/blockreader/class_instances.hpp"
 #include "pysource/scanning/blockreader/scope_logicals.hpp"
@@ -9,13 +11,12 @@
 namespace {
 
 bool IsLocalFile(const Location& loc) {
-  return py::IsInstance(loc.OrNone(),
-                        FromIdeModule(py::Name<"vexabase.location">(), py::Name<"CLocalFileLocation">()).get());
+  return py::IsInstance(loc.OrNone(), py::Attr<"CLocalFileLocation">(py::Loaded<"vexabase.location">()).get());
 }
 
 FileAnalysis ExistingAnalysis(const py::Object& cache_mgr, const Location& loc) {
   py::Object found = py::CallMethod(cache_mgr.get(), py::Name<"GetAnalysis">(), loc, false);
-  py::Object wanted = FromIdeModule(py::Name<"pysource.analysis">(), py::Name<"CPySourceAnalysis">());
+  py::Object wanted = py::Attr<"CPySourceAnalysis">(py::Loaded<"pysource.analysis">());
   if (!py::IsInstance(found.get(), wanted.get()) || py::As<bool>(py::GetAttr(found.get(), py::Name<"fEthereal">())))
     return {};
   return FileAnalysis(found);
@@ -119,20 +120,20 @@ ScanState CWholeFilePrimaryScanner::PrepareLogicalList(double end_time) {
 
 FileLogicalCache CWholeFilePrimaryScanner::GetLogicalCache() {
   const Location loc = ScannedScope().loc;
-  const py::Object manager = CurrentAnalysisMgr(), cache_mgr = py::GetAttr(manager.get(), py::Name<"fCacheMgr">());
+  const py::Object manager = AnalysisMgr(), cache_mgr = py::GetAttr(manager.get(), py::Name<"fCacheMgr">());
   if (!cache_mgr.IsNone()) fAnalysis = ExistingAnalysis(cache_mgr, loc);
   if (const FileAnalysis analysis = fAnalysis) {
-    py::Object abandon = py::Call(FromIdeModule(py::Name<"vexabase.timeout">(), py::Name<"NoArgCallback">()).get(),
+    py::Object abandon = py::Call(py::Attr<"NoArgCallback">(py::Loaded<"vexabase.timeout">()).get(),
                                   py::GetAttr(self(), py::Name<"AbandonScan">()));
     py::CallMethod(analysis.get(), py::Name<"connect_while_alive">(), py::Name<"etherealized">(), abandon, self());
     return analysis.LogicalCache();
   }
   fDestroyLogicalCache = true;
   if (cache_mgr.IsNone() || IsLocalFile(loc)) {
-    py::Object reading = FromIdeModule(py::Name<"pysource.filespancache">(), py::Name<"CFileStmtSpanCache">());
+    py::Object reading = py::Attr<"CFileStmtSpanCache">(py::Loaded<"pysource.filespancache">());
     return FileLogicalCache(py::Call(reading.get(), loc));
   }
-  py::Object waiting = FromIdeModule(py::Name<"pysource.spancache">(), py::Name<"CStmtSpanCache">());
+  py::Object waiting = py::Attr<"CStmtSpanCache">(py::Loaded<"pysource.spancache">());
   py::Object planner = py::GetAttr(manager.get(), py::Name<"fSweepPlanner">());
   return FileLogicalCache(
       py::Call(waiting.get(), cache_mgr, loc, py::GetAttr(planner.get(), py::Name<"fIdlePriority">())));

@@ -1,5 +1,7 @@
 #include "pysource/scanning/blockreader/file_secondary_scanner.hpp"
 
+#include "binding/by_name.hpp"
+#include "pysource/records/analysis_manager.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
 #include "pysource/scanning/blockreader/file_analysis.hpp"
 #include "pysource/scanning/blockreader/settings.hpp"
@@ -92,7 +94,7 @@ void CWholeFileSecondaryScanner::Queue(const ScopeName& scope_name) {
 }
 
 auto CWholeFileSecondaryScanner::FilterNeedsScan(ScanSet needs_scan) -> ScanSet {
-  const auto derived = py::As<String>(py::GetAttr(CurrentAnalysisMgr().get(), py::Name<"fDerivedScanName">()));
+  const auto derived = FromAnalysisMgr<"fDerivedScanName", String>();
   const Location loc = ScannedScope().loc;
   std::vector<ScopeName> taken;
   auto others = ScanSet::New();
@@ -109,7 +111,7 @@ auto CWholeFileSecondaryScanner::FilterNeedsScan(ScanSet needs_scan) -> ScanSet 
       Queue(name);
     } else {
       const String url = loc.Url();
-      PrintScannerLine({"Too many scans in ", url.view().substr(url.view().rfind('/') + 1), ": ", name});
+      py::Print(StrConcat({"Too many scans in ", url.view().substr(url.view().rfind('/') + 1), ": ", name}));
     }
   }
   return others;

@@ -1,13 +1,14 @@
 #include "pysource/scanning/blockreader/per_file_info.hpp"
 
 #include "pysource/facts/blockfacts/blockfacts.hpp"
+#include "pysource/records/analysis_manager.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 #include "pysource/records/syntaxlens/parser.hpp"
 #include "pysource/scanning/blockreader/body_stash.hpp"
 
 void _CPerFileInfo::Init(Location loc, py::SetOf<ScopeName> incomplete_scope_set) {
   CDestroyable::Init();
-  py::Object manager = CurrentAnalysisMgr();
+  py::Object manager = AnalysisMgr();
   auto of_manager = [&](PyObject* name) { return py::GetAttr(manager.get(), name); };
   fLocation = std::move(loc);
   fInfoCache = py::As<py::Ref<CInfoCache>>(of_manager(py::Name<"fInfoCache">()));

@@ -1,4 +1,5 @@
 // How a primary scanner that runs on its own finds its file and the lines of its scope.
+#include "pysource/records/analysis_manager.hpp"
 #include "pysource/scanning/blockreader/body_stash.hpp"
 #include "pysource/scanning/blockreader/scope_logicals.hpp"
 #include "pysource/scanning/blockreader/scope_primary_scanner.hpp"
@@ -6,7 +7,7 @@
 namespace {
 
 FileAnalysis CreateAnalysis(const Location& loc) {
-  const py::Object cache_mgr = py::GetAttr(CurrentAnalysisMgr().get(), py::Name<"fCacheMgr">());
+  const py::Object cache_mgr = FromAnalysisMgr<"fCacheMgr">();
   if (py::gAssertions && cache_mgr.IsNone())
     py::Raise(PyExc_AssertionError, "CSingleScopePrimaryScanner standalone path requires fCacheMgr");
   const py::Object keywords = py::MakeTuple(py::Object::Share(py::Name<"create">()));

@@ -1,5 +1,6 @@
 #include "pysource/scanning/blockreader/scope_primary_scanner.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/scanning/blockreader/body_finder.hpp"
 #include "pysource/scanning/blockreader/settings.hpp"
 
@@ -17,7 +18,7 @@ void CSingleScopePrimaryScanner::Init(py::Ref<CScope> scope, py::Ref<_CPerFileIn
                                       py::Ref<CLogger> log) {
   if (fPerFileInfo) py::Raise(PyExc_RuntimeError, "a scanner is initialised only once");
   _CScannerBase::Init(std::move(scope), per_file_info->fPrimaryScanName, std::move(log));
-  if (kVerboseLogging) PrintScannerLine({"Start primary scan of ", fScope->name});
+  if (kVerboseLogging) py::Print(StrConcat({"Start primary scan of ", fScope->name}));
   fPerFileInfo = std::move(per_file_info);
   fScopeDef = fContainingClassDef = Logical(_kNoValueLogical.value);
 }

@@ -4,6 +4,7 @@
 // own. One that needs primary scans waits for them first, and that doesn't count as a try.
 #include "pysource/scanning/blockreader/scope_secondary_scanner.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
@@ -32,7 +33,7 @@ void CSingleScopeSecondaryScanner::Init(Facts primary_info, py::Ref<CLogger> log
   if (!shared_objects) shared_objects = _CSharedObjectsForSecondaryScanners::New(std::move(ana_mgr));
   _CScannerBase::Init(primary_info.For("key").key.For("for_scope").for_scope, shared_objects->fDerivedScanName,
                       std::move(log));
-  if (kVerboseLogging) PrintScannerLine({"Start secondary scan of ", fScope->name});
+  if (kVerboseLogging) py::Print(StrConcat({"Start secondary scan of ", fScope->name}));
   fPrimaryInfo = std::move(primary_info);
   _fSharedObjects = std::move(shared_objects);
   _fScanningWholeFile = scanning_whole_file;

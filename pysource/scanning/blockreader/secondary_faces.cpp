@@ -1,5 +1,6 @@
 // What Python sees of the secondary scanners.
 #include "pysource/inference/deduceframe/deduceframe.hpp"
+#include "pysource/inference/given.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
 #include "pysource/scanning/blockreader/faces.hpp"
 #include "pysource/scanning/blockreader/file_secondary_scanner.hpp"
@@ -9,26 +10,10 @@ namespace {
 using Scanner = CSingleScopeSecondaryScanner;
 using FrozenSet = py::Exact<&PyFrozenSet_Type>;
 
-// The context that Python gave, or for None one of the call's own.
-class GivenContext {
- public:
-  explicit GivenContext(CInferContext* given) : given_(given) {}
-  explicit GivenContext(PyObject* anything) : given_(py::NativeOrNull<CInferContext>(anything)) {}
-  operator CInferContext&() {
-    if (!given_) given_ = &*own_.emplace(CInferContext::NewTopContext({}));
-    return *given_;
-  }
-
- private:
-  CInferContext* given_;
-  std::optional<OwnedContext> own_;
-};
-
-template <PyTypeObject* Type>
-Answers AnswersOf(py::Exact<Type> resolved) {
-  if (resolved.IsNone()) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
-  return py::As<Answers>(resolved.get());
+GivenContext ContextOf(CInferContext* given) {
+  return {given, [] { return CInferContext::NewTopContext({}); }};
 }
+GivenContext ContextOf(PyObject* anything) { return ContextOf(py::NativeOrNull<CInferContext>(anything)); }
 
 }  // namespace
 
@@ -63,7 +48,7 @@ void ExpandInfoPairList(Scanner&, py::List item_list) {
 void AddRecordSteps(py::Class<Scanner>& type) {
   type.Method<&Scanner::_AddDerivedFor>("_AddDerivedFor", {{"loc"}})
       .Method<[](Scanner& s, CFullyScopedName* term, CInferContext* ctx) {
-        return s.DerivedInfo(Required(term, "scope").scope.For("ChildScope").ChildScope(term->name), GivenContext(ctx));
+        return s.DerivedInfo(Required(term, "scope").scope.For("ChildScope").ChildScope(term->name), ContextOf(ctx));
       }>("_CSingleScopeSecondaryScanner__DerivedInfo", {{"for_scope_term"}, {"ctx"}})
       .Method<[](Scanner& s, CBlockFacts* derived, bool inst, String name, InfoBytes ibytes) {
         py::Assert(bool(name));
@@ -73,33 +58,32 @@ void AddRecordSteps(py::Class<Scanner>& type) {
         return s._PrefixInfoBytes(ibytes, Required(derived, "key"));
       }>("_PrefixInfoBytes", {{"ibytes"}, {"derived"}})
       .Method<&Scanner::_SaveDerivedInfoDict>("_SaveDerivedInfoDict")
-      .Method<[](Scanner& s, py::Set resolved) { return s._GetHintFromResolved(AnswersOf(resolved)); }>(
+      .Method<[](Scanner& s, py::Set resolved) { return s._GetHintFromResolved(Iterated(resolved.get())); }>(
           "_GetHintFromResolved", {{"resolved"}})
       .Method<[](Scanner& s, PyObject* resolved) {  // _ResolveInThisScope gives a frozenset
         const bool frozen = PyFrozenSet_CheckExact(resolved);
-        return s._GetInfoBytesForReducedResolved(frozen ? AnswersOf(FrozenSet(resolved))
-                                                        : AnswersOf(py::Convert<py::Set>::From(resolved, "resolved")));
+        return s._GetInfoBytesForReducedResolved(
+            frozen ? Iterated(resolved) : Iterated(py::Convert<py::Set>::From(resolved, "resolved").get()));
       }>("_GetInfoBytesForReducedResolved", {{"resolved"}});
 }
 
 void AddCallSteps(py::Class<Scanner>& type) {
   type.Method<[](Scanner& s, StrArgument name, Record called_ibytes, CInferContext* ctx) {
-        return s._ScanCalledName(name, called_ibytes, GivenContext(ctx));
+        return s._ScanCalledName(name, called_ibytes, ContextOf(ctx));
       }>("_ScanCalledName", {{"name"}, {"called_ibytes"}, {"parent_ctx"}})
       .Method<[](Scanner& s, FrozenSet resolved, bool specialize_generics, CInferContext* ctx) -> py::Object {
-        auto callees = s._ProcessCalledResolved(AnswersOf(resolved), specialize_generics, GivenContext(ctx));
+        auto callees = s._ProcessCalledResolved(Iterated(resolved.get()), specialize_generics, ContextOf(ctx));
         if (!callees) return {};
         return py::ToPython(std::tuple(callees->derived_list, callees->typevar_methods, callees->guard_types));
       }>("_ProcessCalledResolved", {{"resolved"}, {"specialize_generics"}, {"ctx"}})
       .Method<[](Scanner& s, py::Ref<CScope> def_scope, FrozenSet hinted, bool bound, CInferContext* ctx) {
-        return s._DerivedEntryForDef(def_scope, py::As<Scanner::ArgIndexes>(hinted.get()), bound, GivenContext(ctx));
+        return s._DerivedEntryForDef(def_scope, py::As<Scanner::ArgIndexes>(hinted.get()), bound, ContextOf(ctx));
       }>("_DerivedEntryForDef", {{"def_scope"}, {"hinted"}, {"bound"}, {"ctx"}})
       .Method<[](Scanner& s, Record called_ibytes, PyObject* ctx, FrozenSet skip_indexes) {
-        return s._GetArgInfoBytesList(called_ibytes, GivenContext(ctx),
-                                      py::As<Scanner::ArgIndexes>(skip_indexes.get()));
+        return s._GetArgInfoBytesList(called_ibytes, ContextOf(ctx), py::As<Scanner::ArgIndexes>(skip_indexes.get()));
       }>("_GetArgInfoBytesList", {{"called_ibytes"}, {"ctx"}, {"skip_indexes", nullptr}})
       .Method<[](Scanner& s, StrArgument arg_text, PyObject* ctx) {
-        return s._GetInfoBytesForResolvedArgText(arg_text, GivenContext(ctx));
+        return s._GetInfoBytesForResolvedArgText(arg_text, ContextOf(ctx));
       }>("_GetInfoBytesForResolvedArgText", {{"arg_text"}, {"ctx"}})
       .Method<[](Scanner& s, DerivedList derived_list, Scanner::ArgRecords arguments, PyObject*) {
         s._AddInfoForUsedArgs(derived_list, arguments);
@@ -108,10 +92,10 @@ void AddCallSteps(py::Class<Scanner>& type) {
 
 void AddGuardAndAssignmentSteps(py::Class<Scanner>& type) {
   type.Method<[](Scanner& s, FrozenSet resolved, CInferContext* ctx) {
-        return s._GuardTypesForResolved(AnswersOf(resolved), GivenContext(ctx));
+        return s._GuardTypesForResolved(Iterated(resolved.get()), ContextOf(ctx));
       }>("_GuardTypesForResolved", {{"resolved"}, {"ctx"}})
       .Method<[](Scanner& s, Record called_ibytes, Record guard_ibytes, CInferContext* ctx) {
-        s._AddGuardNarrowing(called_ibytes, guard_ibytes, GivenContext(ctx));
+        s._AddGuardNarrowing(called_ibytes, guard_ibytes, ContextOf(ctx));
       }>("_AddGuardNarrowing", {{"called_ibytes"}, {"guard_ibytes"}, {"ctx"}})
       .Method<[](Scanner&, StrArgument text) { return Scanner::_IsPlainDottedName(text); }>("_IsPlainDottedName",
                                                                                             {{"text"}})
@@ -120,38 +104,38 @@ void AddGuardAndAssignmentSteps(py::Class<Scanner>& type) {
         return Scanner::_IsPlainDottedNameParts(TextPieces(texts.begin(), texts.end()));
       }>("_IsPlainDottedNameParts", {{"parts"}})
       .Method<[](Scanner& s, String name, py::Bytes, CInferContext* ctx) {
-        return s._ScanForSetAttr(name, GivenContext(ctx));
+        return s._ScanForSetAttr(name, ContextOf(ctx));
       }>("_ScanForSetAttr", {{"name"}, {"set_ibytes"}, {"parent_ctx"}})
-      .Method<[](Scanner& s, String name, CInferContext* ctx) { s._AddInfoForGlobal(name, GivenContext(ctx)); }>(
+      .Method<[](Scanner& s, String name, CInferContext* ctx) { s._AddInfoForGlobal(name, ContextOf(ctx)); }>(
           "_AddInfoForGlobal", {{"name"}, {"ctx"}})
-      .Method<[](Scanner& s, String name, CInferContext* ctx) { s._AddInfoForNonlocal(name, GivenContext(ctx)); }>(
+      .Method<[](Scanner& s, String name, CInferContext* ctx) { s._AddInfoForNonlocal(name, ContextOf(ctx)); }>(
           "_AddInfoForNonlocal", {{"name"}, {"ctx"}});
 }
 
 void AddGenericSteps(py::Class<Scanner>& type) {
   type.Method<[](Scanner& s, StrArgument name, InfoBytes compound_ibytes, PyObject* ctx) {
-        return s._ScanSubscriptTarget(name, compound_ibytes, GivenContext(ctx));
+        return s._ScanSubscriptTarget(name, compound_ibytes, ContextOf(ctx));
       }>("_ScanSubscriptTarget", {{"name"}, {"compound_ibytes"}, {"parent_ctx"}})
       .Method<[](Scanner& s, StrArgument name, std::vector<Answer> methods, py::List arguments, CInferContext* ctx) {
         const auto records = arguments.IsNone() ? Scanner::ArgRecords() : py::As<Scanner::ArgRecords>(arguments.get());
-        return s._AddInfoForSpecializedGenerics(name, methods, records, GivenContext(ctx));
+        return s._AddInfoForSpecializedGenerics(name, methods, records, ContextOf(ctx));
       }>("_AddInfoForSpecializedGenerics", {{"name"}, {"callable_resolved"}, {"arg_ibytes_list"}, {"ctx"}})
       .Method<[](Scanner& s, Answer method, PyObject* ctx) {
-        return s._MethodWithTypeVariable(method, GivenContext(ctx));
+        return s._MethodWithTypeVariable(method, ContextOf(ctx));
       }>("_MethodWithTypeVariable", {{"single_method"}, {"ctx"}})
       .Method<[](Scanner& s, py::List resolved, CInferContext* ctx) {
-        return s._GetTypevarMethodList(py::As<std::vector<Answer>>(resolved.get()), GivenContext(ctx));
+        return s._GetTypevarMethodList(py::As<std::vector<Answer>>(resolved.get()), ContextOf(ctx));
       }>("_GetTypevarMethodList", {{"resolved"}, {"ctx"}})
       .Method<[](Scanner& s, String obj_name, PyObject* details, Answer method, Scanner::ArgRecords arguments,
                  CInferContext* ctx) {
         if (!method.For("IsMethod").IsMethod()) return false;
         const auto cls = py::As<py::Ref<CScope>>(py::GetAttr(details, py::Name<"fDefinedScope">()));
-        return s._ProcessSingleCalledTypevarMethod(obj_name, cls.For("name"), method, arguments, GivenContext(ctx));
+        return s._ProcessSingleCalledTypevarMethod(obj_name, cls.For("name"), method, arguments, ContextOf(ctx));
       }>("_ProcessSingleCalledTypevarMethod",
          {{"obj_name"}, {"obj_cls_details"}, {"single_method"}, {"arg_ibytes_list"}, {"ctx"}})
       .Method<[](Scanner& s, Answer callable, CArgTextInfo* arg_def, py::Set values, CInferContext* ctx) {
         py::Assert(!values.IsNone());
-        return s._OneArgMatches(callable, Required(arg_def, "type_hint"), AnswersOf(values), GivenContext(ctx));
+        return s._OneArgMatches(callable, Required(arg_def, "type_hint"), Iterated(values.get()), ContextOf(ctx));
       }>("_OneArgMatches", {{"callable_single"}, {"arg_def"}, {"value_resolved"}, {"ctx"}});
 }
 

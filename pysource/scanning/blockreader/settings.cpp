@@ -2,12 +2,6 @@
 
 py::Variable _gDbgScanStats, _gDbgSeenCalled, _gDbgSeenArgs;
 
-void PrintScannerLine(std::initializer_list<std::string_view> parts) {
-  std::string line;
-  for (std::string_view part : parts) line += part;
-  py::CallMethod(py::Import("builtins").get(), py::Name<"print">(), py::MakeStr(line));
-}
-
 void _DbgSetScanStats(PyObject* stats) {
   _gDbgScanStats = py::Object::ShareUnlessNone(stats);
   _gDbgSeenCalled = _gDbgScanStats ? py::MakeSet() : nullptr;

@@ -11,8 +11,6 @@ inline constexpr Py_ssize_t kMaxDerivedMergedKeys = 20;  // a scope with more re
 inline bool kSpecializeGenericsFromArgs = false;  // items.append(1) makes items a list[int]
 inline bool kLazyCalledArgEvaluation = true;      // arguments are kept as text, and resolved when somebody asks
 
-void PrintScannerLine(std::initializer_list<std::string_view> parts);  // with Python's print
-
 // ---- statistics of the secondary scans, kept in the caller's dict: ("scan-dup", event) -> count
 
 extern py::Variable _gDbgScanStats;                  // empty while none are kept

@@ -1,7 +1,9 @@
 #include "pysource/scanning/blockreader/shared_objects.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/info_cache.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
+#include "pysource/records/analysis_manager.hpp"
 #include "pysource/scanning/blockreader/file_analysis.hpp"
 
 py::Ref<_CSharedObjectsForSecondaryScanners> _CSharedObjectsForSecondaryScanners::New(py::Object ana_mgr) {
@@ -11,7 +13,7 @@ py::Ref<_CSharedObjectsForSecondaryScanners> _CSharedObjectsForSecondaryScanners
 }
 
 void _CSharedObjectsForSecondaryScanners::Init(py::Object ana_mgr) {
-  const py::Object manager = fAnalysisMgr = ana_mgr.IsNone() ? CurrentAnalysisMgr() : std::move(ana_mgr);
+  const py::Object manager = fAnalysisMgr = ana_mgr.IsNone() ? AnalysisMgr() : std::move(ana_mgr);
   auto of_manager = [&](PyObject* name) { return py::GetAttr(manager.get(), name); };
   fInfoCache = py::As<py::Ref<CInfoCache>>(of_manager(py::Name<"fInfoCache">()));
   fDeduceCore = py::As<py::Ref<CDeduceCore>>(
@@ -19,7 +21,7 @@ void _CSharedObjectsForSecondaryScanners::Init(py::Object ana_mgr) {
   fTypingSupport = fDeduceCore.For("_fTypingGenericSupport")._fTypingGenericSupport;
   fDetailsStore = fDeduceCore->_fDetailsStore;
   fLocCache = fDeduceCore->_fLocCache;
-  const py::Object preference = FromIdeModule(py::Name<"pysource.prefs">(), py::Name<"kAnalyzeFunctionCalls">());
+  const py::Object preference = py::Attr<"kAnalyzeFunctionCalls">(py::Loaded<"pysource.prefs">());
   fScanFunctionCalls =
       py::As<bool>(py::Object::Take(PyObject_GetItem(of_manager(py::Name<"fPrefMgr">()).get(), preference.get())));
   fDerivedScanName = py::As<String>(of_manager(py::Name<"fDerivedScanName">()));

@@ -1,20 +1,14 @@
 // How this module reaches the IDE's Python code: by name, anew at each use, since the IDE may replace any of it.
 #pragma once
 
-#include "binding/binding.hpp"
+#include "binding/by_name.hpp"
 
 namespace sweep {
 
+using py::Ask, py::AskWith, py::Attr, py::Print;
+
 inline py::Variable gModule;  // pysource.sweepplanner, whose attributes are the modules that it uses
 
-template <py::Text name, class T = py::Object>
-T Attr(const py::Object& o) {
-  return py::As<T>(py::GetAttr(o.OrNone(), py::Name<name>()));
-}
-template <py::Text name, class T = py::Object>
-T Ask(const py::Object& o, const auto&... args) {  // o.name(args)
-  return py::As<T>(py::CallMethod(o.OrNone(), py::Name<name>(), args...));
-}
 template <py::Text name>
 py::Object Global() {
   return Attr<name>(gModule);
@@ -24,27 +18,11 @@ T Call(const auto&... args) {  // module.function(args)
   return Ask<function, T>(Global<module>(), args...);
 }
 
-struct Keyword {
-  const char* name;
-  py::Object value;
-  Keyword(const char* name, const auto& value) : name(name), value(py::ToPython(value)) {}
-};
-// o.name(args, keywords)
-template <py::Text name>
-py::Object AskWith(const py::Object& o, std::initializer_list<Keyword> keywords, const auto&... args) {
-  py::Object dict = py::MakeDict(), positional = py::MakeTuple(py::ToPython(args)...);
-  for (const Keyword& keyword : keywords)
-    py::Check(PyDict_SetItemString(dict.get(), keyword.name, keyword.value.get()));
-  return py::Object::Take(PyObject_Call(Attr<name>(o).get(), positional.get(), dict.get()));
-}
-
 inline py::Object Share(const py::Instance* instance) { return py::Object::Share(instance->self()); }
 template <py::Text name>
 py::Object BoundMethod(const py::Instance* instance) {  // a Python subclass's own, if it has one
   return Attr<name>(Share(instance));
 }
-
-inline void Print(const auto&... values) { Ask<"print">(py::Import("builtins"), values...); }
 
 // Takes the callback of a tag, if there is one, from the scheduler, and empties the tag.
 inline void RemoveIdle(py::Object& tag) {
