@@ -19,6 +19,17 @@ class File:
         delta = self.cache.Replace(text)
         return self.finder.FindChanges(delta.added, delta.removed) if delta else (set(), set(), set())
 
+    def edit_apart(self, rows):
+        """As an editor that changes several places at once. A row is a new text, or the index of a line that stays."""
+        old, place = self.lines[:], len(rows)
+        self.lines[:] = [old[row] if isinstance(row, int) else stmtspan.LogicalsForText(row + "\n")[0] for row in rows]
+        for i in reversed(range(len(old))):
+            place = rows.index(i) if i in rows else place
+            old[i].SetLineRange(place, 1)
+        for i, line in enumerate(self.lines):
+            line.SetLineRange(i, 1)
+        return self.finder.FindChanges([line for line in self.lines if line not in old], [line for line in old if line not in self.lines])
+
     def code(self):
         return [line for line in self.lines if not stmtspan.IsWhitespaceLogical(line)]
 
@@ -90,11 +101,32 @@ def test_after_any_edits_names_and_bodies_are_those_of_a_fresh_reading():
             assert bodies(file, stash) == bodies(fresh, blockcontentstash.CBlockContentStash(fresh.lines)), (before, text)
 
 
+@pytest.mark.parametrize("rows", [
+    ["class A: pass", 0, 1, "    def g(self): pass", 2, 3, 4],  # a new header in a class that has moved on
+    ["class A: pass", 0, 2, 3, 4],  # an old one that has lost the line above it
+    ["class A: pass", 0, "    y = 1", 1, 2, 3, 4],
+    ["class A: pass", 0, 1, 2, "        def g(): pass", 3, 4],
+])
+def test_one_part_of_an_edit_may_renumber_the_scope_of_another(rows):
+    old = ["class A:", "    x = 1", "    def f(self):", "        pass", "class A: pass"]
+    file = File("\n".join(old))
+    _, classes, functions = file.edit_apart(rows)
+    assert file.names() == File("\n".join(old[row] if isinstance(row, int) else row for row in rows)).names()
+    assert classes == {"A|0|", "A|1|", "A|2|"} and {"A|0|.f|0|", "A|1|.f|0|"} <= functions
+
+
 def test_thousands_of_definitions_are_renumbered_by_one_edit():
     text = "x = 1\n" + "    def f(self):\n        pass\n" * 20_000
     file = File("class A:\n    def f(self): pass\nif " + text)
     file.edit("class A:\n    def f(self): pass\n    " + text)
     assert file.lines[-1].fScopeName == "A|0|.f|20000|"
+
+
+def test_thousands_of_definitions_are_pasted_and_each_is_found():
+    file = File("class A:\n    pass\n")
+    file.edit("class A:\n    pass\n" + "    def f(self): pass\n" * 20_000)
+    stash = blockcontentstash.CBlockContentStash(file.lines)
+    assert [stash.GetScopeDef(f"A.f|{i}|") for i in range(20_000)] == file.lines[2:]
 
 
 def test_bodies_are_kept_until_they_are_cleared_by_their_full_names():

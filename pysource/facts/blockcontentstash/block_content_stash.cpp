@@ -14,6 +14,7 @@ void CBlockContentStash::Init(const Lines& logical_list) {
 void CBlockContentStash::_destroy_impl() {
   _fBlockContentStash = _fScopeBodyWithCommentsCache = {};
   _fScopeDefCache = {};
+  header_positions_.clear();
 }
 
 template <class Found>
@@ -34,13 +35,30 @@ Line CBlockContentStash::GetScopeDef(const ScopeName& scope_name) {
   return LookUpOrFind(_fScopeDefCache, scope_name, [&](const ScopeName& key) { return _FindScopeDef(key); });
 }
 
+static HeaderPositions FindHeaders(const Lines& body) {
+  HeaderPositions positions;
+  for (Py_ssize_t i = 0; i < body.size(); ++i)
+    if (Line line = LineAt(body, i); line->fLocalScopeName) positions.try_emplace(line->fLocalScopeName, i);
+  return positions;
+}
+
+// The positions are only believed where the line bears them out: an edit may have renamed it since.
+static Line HeaderNamed(const ScopeName& leaf, const Lines& body, const HeaderPositions& positions) {
+  const auto found = positions.find(leaf);
+  if (found == positions.end() || found->second >= body.size()) return {};
+  Line line = LineAt(body, found->second);
+  return line->fLocalScopeName == leaf ? line : Line();
+}
+
 Line CBlockContentStash::_FindScopeDef(const ScopeName& scope_name) {
   if (scope_name.empty()) return {};
   py::Recursion deeper;
   auto [parent, leaf] = ParentAndLeafScopeNames(scope_name);
   const Lines body = GetBodyOfScope(parent);
-  for (Py_ssize_t i = 0; i < body.size(); ++i)
-    if (Line line = LineAt(body, i); line->fLocalScopeName == leaf) return line;
+  HeaderPositions& positions = header_positions_[parent];
+  if (Line header = HeaderNamed(leaf, body, positions)) return header;
+  positions = FindHeaders(body);
+  if (Line header = HeaderNamed(leaf, body, positions)) return header;
   py::Raise(PyExc_KeyError, "No logical found for scope name: %R", scope_name.get());
 }
 
@@ -76,6 +94,7 @@ void CBlockContentStash::Clear(const std::vector<ScopeName>& scope_names) {
     if (!_fScopeDefCache) py::NoneHasNo(is_all ? "clear" : "pop");
     auto clear = [&](const auto... caches) { ((is_all ? caches.Clear() : void(caches.Erase(name))), ...); };
     clear(_fBlockContentStash, _fScopeBodyWithCommentsCache, _fScopeDefCache);
-    if (is_all) return;
+    if (is_all) return header_positions_.clear();
+    header_positions_.erase(name);
   }
 }

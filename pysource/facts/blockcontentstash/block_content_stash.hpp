@@ -1,8 +1,12 @@
 // The line that defines a scope and the lines of its body, found by indentation and kept until the owner clears them.
 #pragma once
 
+#include <absl/container/flat_hash_map.h>
+
 #include "pysource/facts/blockcontentstash/lines.hpp"
 #include "vexabase/destroyable/destroyable.hpp"
+
+using HeaderPositions = absl::flat_hash_map<ScopeName, Py_ssize_t>;  // in a body, by the local name: "f|0|"
 
 class CBlockContentStash final : public CDestroyable {
  public:
@@ -23,4 +27,7 @@ class CBlockContentStash final : public CDestroyable {
 
   Line _FindScopeDef(const ScopeName& scope_name);
   Lines _FindBodyOfScopeDef(const Line& scope_def, bool include_comments) const;
+
+ private:
+  absl::flat_hash_map<ScopeName, HeaderPositions> header_positions_;  // by the scope whose body it is
 };

@@ -45,7 +45,7 @@ auto CChangeFinder::FindChanges(const Lines& added_list, const Lines& removed_li
 void CChangeFinder::_ProcessEdit(const Lines& added_list, const Lines& removed_list) {
   Indices to_check = _ProcessRemovedLogicals(removed_list);
   _ProcessAddedLogicals(added_list, to_check);
-  if (_fCurrentClassChanges.empty() && _fCurrentFunctionChanges.empty()) return;
+  if (!_DefinitionsChanged()) return;
   _fNextChangeIndex = _fLogicalList.size();
   _UpdateScopesSeen(_fLogicalList.size());  // later definitions of the same names have other indices now
 }
@@ -125,13 +125,14 @@ void CChangeFinder::_ProcessAddedLogicals(const Lines& added_list, Indices& to_c
   }
   std::ranges::sort(to_check);
 
-  Py_ssize_t settled_before = 0;
+  Py_ssize_t settled_before = 0, run_start = 0;
   for (size_t j = 0; j < to_check.size(); ++j) {
     const Py_ssize_t i = to_check[j];
     Line line = _LineAt(i);
     if (i < settled_before) continue;
     _fNextChangeIndex = j + 1 < to_check.size() ? to_check[j + 1] : _fLogicalList.size();
     if (i == _fNextChangeIndex) continue;
+    if (i != _fLastProcessedIndex + 1) run_start = i;
     if (i > 0 && IsCommentLine(*line) && line->fIndentLevel < _LineAt(i - 1)->fIndentLevel) {
       settled_before = _ProcessDedentedComments(i);
       _fLastProcessedIndex = settled_before - 1;
@@ -139,14 +140,17 @@ void CChangeFinder::_ProcessAddedLogicals(const Lines& added_list, Indices& to_c
       if (settled_before < _fLogicalList.size() && (next == to_check.end() || *next != settled_before))
         to_check.insert(next, settled_before);  // the line behind the comments
     } else {
-      _ProcessNonDedentedComment(*line, i);
+      _SettleLine(*line, i, run_start);
       _fLastProcessedIndex = i;
     }
   }
 }
 
-void CChangeFinder::_ProcessNonDedentedComment(CStmtSpan& logical, Py_ssize_t i) {
-  ScopeName container = _FindScopeNameContainingLogical(i), old_container = logical.fScopeName, old_leaf;
+void CChangeFinder::_ProcessNonDedentedComment(CStmtSpan& logical, Py_ssize_t i) { _SettleLine(logical, i, i); }
+
+void CChangeFinder::_SettleLine(CStmtSpan& logical, Py_ssize_t i, Py_ssize_t named_from) {
+  _RenumberAboveHeader(logical, i);
+  ScopeName container = _FindContainer(i, named_from), old_container = logical.fScopeName, old_leaf;
   py::Assert(bool(container));
   bool changed = !old_container || old_container != container;
   if (changed) logical.SetScopeName(container);
@@ -192,6 +196,7 @@ void CChangeFinder::_ScanForwardForChangedScopes(Py_ssize_t first_i) {
     Line line = _LineAt(i);
     const ScopeName old_container = line->fScopeName, old_leaf = line->fLocalScopeName;
     if (!old_container) return;
+    _RenumberAboveHeader(*line, i);
     const ScopeName container = _FindContainer(i, first_i);
     py::Assert(bool(container));
     if (!container) return;

@@ -64,9 +64,12 @@ class CChangeFinder final : public CDestroyable {
   Line _LineAt(Py_ssize_t i) const { return LineAt(_fLogicalList, i); }
   void _AssertNaming(const CStmtSpan& logical, Py_ssize_t i, const ScopeName& scope_name) const;
   void _ProcessEdit(const Lines& added_list, const Lines& removed_list);
+  void _SettleLine(CStmtSpan& logical, Py_ssize_t i, Py_ssize_t named_from);
+  bool _DefinitionsChanged() const { return !_fCurrentClassChanges.empty() || !_fCurrentFunctionChanges.empty(); }
   void _NoteContents(const ScopeName& scope_name);
   void _NoteDefinition(const CStmtSpan& header, const ScopeName& container, const ScopeName& leaf);
   bool _Rename(CStmtSpan& logical, Py_ssize_t i, const ScopeName& scope_name);
   void _Renumber(CStmtSpan& header, Py_ssize_t i, Py_ssize_t end_i);
+  void _RenumberAboveHeader(const CStmtSpan& logical, Py_ssize_t i);
   ScopeName _FindContainer(Py_ssize_t i, Py_ssize_t named_from);
 };

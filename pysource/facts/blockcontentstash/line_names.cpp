@@ -110,9 +110,15 @@ Py_ssize_t CChangeFinder::_UpdateScopesSeenWithStartScopeLogical(CStmtSpan& logi
 
 Py_ssize_t CChangeFinder::_FindScopeIndexForLogical(CStmtSpan& logical, Py_ssize_t i) {
   py::Assert(_fEndIndexForScopesSeen <= i);
-  _UpdateScopesSeen(i);
+  if (_fEndIndexForScopesSeen < i) _UpdateScopesSeen(i);
   py::Assert(_fEndIndexForScopesSeen == i);
   return NextIndex(_fScopesSeen, JoinTwoScopeNames(logical.fScopeName, PlainName(logical)));
+}
+
+// Another part of the edit may have changed the index of the scope around a header. That must be known before the
+// header is placed: counting up to it renames only the lines above.
+void CChangeFinder::_RenumberAboveHeader(const CStmtSpan& logical, Py_ssize_t i) {
+  if (IsScopeStartLogical(logical) && _DefinitionsChanged() && _fEndIndexForScopesSeen < i) _UpdateScopesSeen(i);
 }
 
 void CChangeFinder::_UpdateScopesSeen(Py_ssize_t end_i) {
