@@ -1,4 +1,5 @@
 """The details of classes, defs and aliases, as the store makes them from real files."""
+import pickle
 import textwrap
 import time
 
@@ -327,6 +328,14 @@ def test_native_code_calls_the_overrides_of_a_subclass(ask):
     record = Bound(details.scope("f"), None, None, None)
     record._AddSingleFileDetails(traits._CSingleFileTypeVarInfo(details.loc, [":l"], False, None))
     assert record.GetSelfTypeVarValue().name == "Mine"
+
+
+def test_a_pickled_store_comes_back_alive_or_destroyed_as_it_was():
+    store, ended = traits.CDetailsStore(), []
+    twin = pickle.loads(pickle.dumps(store))
+    twin.connect("destroy", ended.append)
+    twin.destroy()
+    assert ended == [twin] and not store.destroyed() and pickle.loads(pickle.dumps(twin)).destroyed()
 
 
 def test_creations_of_defs_are_counted_on_request(ask):

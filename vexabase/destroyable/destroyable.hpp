@@ -57,11 +57,13 @@ class CDestroyable : public py::Instance {
                                               PyObject* alive_obj, py::Rest extra);
   static void class_disconnect(PyTypeObject* cls, PyObject* handler);
 
- private:
+  // Only the class itself uses these. A subclass that can be pickled names them: .Pickled<DESTROYABLE_STATE, ...>()
   py::Object _fSignalCatchers;  // signal name -> list of records; empty once destroyed
   bool _fDestroyed = false;
   bool _fAlwaysDestroyOnMainThread = false;
 };
+#define DESTROYABLE_STATE \
+  &CDestroyable::_fAlwaysDestroyOnMainThread, &CDestroyable::_fDestroyed, &CDestroyable::_fSignalCatchers
 
 // Emits a signal of any object that has them: Emit(this, py::Name<"changed">(), scope, names). Handlers get the further
 // arguments. True when one of them stopped the emission.

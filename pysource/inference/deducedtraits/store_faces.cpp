@@ -54,7 +54,7 @@ void RegisterInterface(py::Module& m) {
       .ABSTRACT("GetHintDetailsSet", resolved_in_ctx)
       .ABSTRACT("GetDetailsForInstance", arg_in_ctx)
       .ABSTRACT("GetDetailsSetForInstances", resolved_in_ctx)
-      .Pickled<>()
+      .Pickled<DESTROYABLE_STATE>()
       .Done();
 #undef ABSTRACT
 }
@@ -273,7 +273,7 @@ void RegisterDetailsStore(py::Module& m) {
       .ReadOnly<&Store::_fClassDetailsCache>("_fClassDetailsCache")
       .ReadOnly<&Store::_fTypeAliasDetailsCache>("_fTypeAliasDetailsCache")
       .ReadOnly<&Store::_fMemberNamesCache>("_fMemberNamesCache")
-      .Pickled<&Store::_fEngine, &Store::_fTypingSupportImpl, &Store::_fLocCache, &Store::_fClassDetailsCache,
-               &Store::_fTypeAliasDetailsCache, &Store::_fMemberNamesCache>()
+      .Pickled<DESTROYABLE_STATE, &Store::_fEngine, &Store::_fTypingSupportImpl, &Store::_fLocCache,
+               &Store::_fClassDetailsCache, &Store::_fTypeAliasDetailsCache, &Store::_fMemberNamesCache>()
       .Done();
 }
