@@ -1,5 +1,7 @@
 """Two ways of doing the same work, timed in turn, so that a busy machine slows both."""
+import os
 import pathlib
+import shutil
 import statistics
 import sysconfig
 import time
@@ -20,6 +22,21 @@ def library():
     for _, path in library_files():
         with tokenize.open(path) as file:
             yield file.read()
+
+
+def copy_samples(folder):
+    """Makes a project of six packages of other people."""
+    for package in "flask", "werkzeug", "jinja2", "click", "requests", "rich":
+        shutil.copytree(pathlib.Path(os.environ["VEXA_SAMPLES"], package), folder / package, ignore=shutil.ignore_patterns("static"))
+    return folder
+
+
+def for_each(function, items, *arguments):
+    """Work to compare: the function on each item."""
+    def work():
+        for item in items:
+            function(item, *arguments)
+    return work
 
 
 def compare(title, ours, peer, rounds=7):

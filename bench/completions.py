@@ -4,18 +4,16 @@ import itertools
 import os
 import pathlib
 import random
-import shutil
 import statistics
 import subprocess
 import sys
 import tempfile
 import time
 
-from against import compare, report
+from against import compare, copy_samples, report
 from pysource.workspace import CWorkspace
 
 SAMPLES = os.environ["VEXA_SAMPLES"]
-PACKAGES = "flask", "werkzeug", "jinja2", "click", "requests", "rich"
 
 
 def attributes_read(project):
@@ -44,9 +42,7 @@ def ask_everywhere(who, complete, places):
 
 
 def in_a_settled_project(top):
-    project = top / "project"
-    for package in PACKAGES:
-        shutil.copytree(pathlib.Path(SAMPLES, package), project / package, ignore=shutil.ignore_patterns("static"))
+    project = copy_samples(top / "project")
     places = sorted(random.Random(1).sample(list(attributes_read(project)), 500))
     with CWorkspace(project, top / "project.db", python_path=[SAMPLES]) as w:
         w.Scan()

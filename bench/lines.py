@@ -3,22 +3,17 @@ import collections
 import io
 import tokenize
 
-from against import compare, library
+from against import compare, for_each, library
 from pysource import codelexer, stmtspan
 
 
-def over_library(work):
-    return lambda: collections.deque(map(work, texts), 0)
-
-
-@over_library
 def python_tokenize(text):
     collections.deque(tokenize.generate_tokens(io.StringIO(text).readline), 0)
 
 
 texts = list(library())
-compare("LogicalsForText over the standard library / tokenize", over_library(stmtspan.LogicalsForText), python_tokenize)
-compare("CountTokens over the standard library / tokenize", over_library(codelexer.CountTokens), python_tokenize)
+compare("LogicalsForText over the standard library / tokenize", for_each(stmtspan.LogicalsForText, texts), for_each(python_tokenize, texts))
+compare("CountTokens over the standard library / tokenize", for_each(codelexer.CountTokens, texts), for_each(python_tokenize, texts))
 
 for title, line in (("lines of strings", "'a b',\n"), ("lines of f-strings", "f'{a}',\n"),
                     ("lines of triple-quoted strings", "'''a\nb''',\n"), ("f-strings in one line", "f'{a}',")):

@@ -4,19 +4,11 @@ import random
 import re
 import warnings
 
-from against import compare, library
+from against import compare, for_each, library
 from pysource import namefacts as nf
 from vexabase import location
 
 chance = random.Random(1)
-
-
-def for_each(function, items, *arguments):
-    def work():
-        for item in items:
-            function(item, *arguments)
-    return work
-
 
 # ---- definitions, of the whole standard library
 

@@ -3,7 +3,7 @@ import ast
 import contextlib
 import warnings
 
-from against import compare, library
+from against import compare, for_each, library
 from pysource import stmtspan, syntaxlens
 
 warnings.simplefilter("ignore")
@@ -11,16 +11,9 @@ analyzer = syntaxlens.CPGenAnalyzerImpl((3, 14, 0))
 
 
 def analyse(text):
-    for line in stmtspan.LogicalsForText(text):
-        analyzer.AnalyzeSingleLogical(line, False)
-
-
-def for_each(function, texts):
-    def work():
-        with contextlib.redirect_stdout(None):  # the analysis says so when it gives up on deep brackets
-            for text in texts:
-                function(text)
-    return work
+    with contextlib.redirect_stdout(None):  # the analysis says so when it gives up on deep brackets
+        for line in stmtspan.LogicalsForText(text):
+            analyzer.AnalyzeSingleLogical(line, False)
 
 
 texts = list(library())

@@ -2,16 +2,14 @@
 import ast
 import contextlib
 import itertools
-import os
 import pathlib
-import shutil
 import subprocess
 import sys
 import tempfile
 import time
 import warnings
 
-from against import compare, library, library_files
+from against import compare, copy_samples, library, library_files
 from pysource import sweepplanner
 from pysource.workspace import CWorkspace
 from vexabase import timeout
@@ -83,8 +81,7 @@ def parser_of(texts):
 
 
 def real_project(folder, empty):
-    for package in ("flask", "werkzeug", "jinja2", "click", "requests", "rich"):
-        shutil.copytree(pathlib.Path(os.environ["VEXA_SAMPLES"], package), folder / package)
+    copy_samples(folder)
     parse = parser_of_all_scanned(folder, next(empty))
     compare("all scans of six real packages / ast.parse of the files scanned", lambda: settle(folder, next(empty)), parse, 3)
     report_callbacks(folder, next(empty))

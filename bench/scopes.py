@@ -1,9 +1,8 @@
 """Scopes looked up beside a plain dict with the same keys, and the parameters of every function beside Python's parser."""
 import ast
-import collections
 import warnings
 
-from against import compare, library
+from against import compare, for_each, library
 from pysource.compiledkit import ParseDefArgs
 from pysource.namefacts import NormalizedScope, Scope
 from vexabase import location
@@ -47,4 +46,4 @@ for function in (NormalizedScope, Scope):
 parameters = [f"({ast.unparse(node.args)})" for _, node in found if not isinstance(node, ast.ClassDef)]
 headers = [f"def f{text}: pass" for text in parameters]
 compare("ParseDefArgs of every function / ast.parse of its header",
-        lambda: collections.deque(map(ParseDefArgs, parameters), 0), lambda: collections.deque(map(ast.parse, headers), 0))
+        for_each(ParseDefArgs, parameters), for_each(ast.parse, headers))

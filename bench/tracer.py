@@ -10,7 +10,7 @@ import sys
 import tempfile
 
 TOP = pathlib.Path(__file__).parent.parent
-sys.path.insert(0, str(TOP / "tests"))
+sys.path.insert(0, str(TOP / "tests" / "support"))
 FLOOR = "int floor_trace(void *o, void *f, int e, void *a) { return 0; }"
 
 MEASURE = r'''

@@ -6,17 +6,13 @@ import os
 import sys
 import tempfile
 import threading
-import traceback
 import weakref
 from ctypes import POINTER, byref, c_char_p, c_int, c_uint32, c_void_p, py_object
 
+from checks import check, run_checks, same
+
 VERSION = sys.version_info[:2]
 library = ctypes.PyDLL(sys.argv[1])
-checks = []
-
-
-def check(function):
-    checks.append(function)
 
 
 def native(name, result, *arguments):
@@ -27,10 +23,6 @@ def native(name, result, *arguments):
 
 def text(pathname):
     return pathname.encode("ascii")
-
-
-def same(found, wanted):
-    assert found == wanted, "%r, not %r" % (found, wanted)
 
 
 # ----------------------------------------------------------------------------------------------------------------------
@@ -483,13 +475,4 @@ def names_as_python_texts():
         same(checksum(files.state, 5), None)
 
 
-failed = 0
-for function in checks:
-    try:
-        function()
-    except Exception:
-        failed += 1
-        print(function.__name__)
-        traceback.print_exc(file=sys.stdout)
-print("%d failed" % failed if failed else "all held")
-sys.exit(bool(failed))
+run_checks()

@@ -8,20 +8,16 @@ import io
 import os
 import sys
 import threading
-import traceback
 import types
 import weakref
+
+from checks import check, run_checks, same
 
 MODULE, FOLDER = sys.argv[1:3]
 GEN = MODULE == "eventsentrygen"
 EVENTS = {name: getattr(sys.monitoring.events, name) for name in ("LINE", "PY_START", "PY_RETURN", "PY_YIELD", "PY_RESUME")}
-checks = []
 package = sys.modules["tserver"] = types.ModuleType("tserver")
 package.__path__ = sys.path
-
-
-def check(function):
-    checks.append(function)
 
 
 def plain(function):
@@ -31,10 +27,6 @@ def plain(function):
 
 def generated(function):
     return GEN and check(function)
-
-
-def same(found, wanted, note=""):
-    assert found == wanted, f"{note} {found!r}, not {wanted!r}"
 
 
 def fails(kind, text, function, *arguments, **named):
@@ -345,7 +337,8 @@ STACK = "import sys\ndef call(function, *arguments):\n    return function(*argum
 def frames_of_the_debugger_are_passed_over():
     m = load()
     user, own = program("user.py", STACK), program("own.py", STACK)
-    m.SetInternalPathnameDict({m.get_canonical_pathname(path): 1 for path in (own.call.__code__.co_filename, __file__)})
+    internal = own.call.__code__.co_filename, run_checks.__code__.co_filename, __file__
+    m.SetInternalPathnameDict({m.get_canonical_pathname(path): 1 for path in internal})
     same([m.IsInternalFrame(module.here()) for module in (user, own)], [False, True])
     found = {}
 
@@ -477,13 +470,4 @@ def nothing_is_kept_alive():
         same(gone(), None)
 
 
-failed = 0
-for function in checks:
-    try:
-        function()
-    except Exception:
-        failed += 1
-        print(function.__name__)
-        traceback.print_exc(file=sys.stdout)
-print(f"{failed} failed" if failed else "all held")
-sys.exit(bool(failed))
+run_checks()

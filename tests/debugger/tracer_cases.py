@@ -13,6 +13,8 @@ import time
 import traceback
 import weakref
 
+from checks import same
+
 try:
     from _thread import start_new_thread
 except ImportError:
@@ -28,10 +30,6 @@ cases = []
 def case(function):
     cases.append(function)
     return function
-
-
-def equal(got, expected, note=""):
-    assert got == expected, "%s\n     got %r\nexpected %r" % (note, got, expected)
 
 
 def write(text, name="program.py"):
@@ -61,7 +59,7 @@ class Debugged(object):
         return step(frame) if callable(step) else step
 
     def run(self):
-        equal(self.server.run(self.path), 0)
+        same(self.server.run(self.path), 0)
         return self.seen
 
     def load(self):
@@ -115,7 +113,7 @@ def steps():
         # A yield is no return, and stepping goes on when the generator does.
         (GENERATOR, 2, [OVER, OVER, OVER], ["line count:2", "line count:3", "line count:4", "return count:4"]),
     ]:
-        equal(Debugged(text, line, steps=steps).run(), expected, "%s %s" % (line, steps))
+        same(Debugged(text, line, steps=steps).run(), expected, "%s %s" % (line, steps))
 
 
 # --- breakpoints
@@ -143,7 +141,7 @@ def breakpoints():
         ({"temporary": 1}, (1, True, [])),
         ({"temporary": 1, "condition": "n == 3", "ignore_count": 1}, (0, False, [(0, 5)])),
     ]:
-        equal(hits(**options), expected, options)
+        same(hits(**options), expected, options)
 
 
 @case
@@ -160,7 +158,7 @@ def files_under_any_name():
     os.rename("copy.py", "copy_of.py")
     debugged.server.set_break("link.py", 2)
     debugged.server.set_break("elsewhere/other.py", 4)
-    equal(debugged.run(), ["line f:2", "line f:4"])
+    same(debugged.run(), ["line f:2", "line f:4"])
 
 
 @case
@@ -182,7 +180,7 @@ def running_code():
     for thread in threads:
         thread.join()
     debugged.tracer.stop_trace()
-    equal(set(debugged.seen), {"line work:4"})
+    same(set(debugged.seen), {"line work:4"})
 
 
 # --- exceptions
@@ -231,7 +229,7 @@ def unhandled_exceptions():
             tracer.stop_trace()
             expected = ["ValueError"] if mode != 1 else sorted(caught + ["ValueError"])
             got = sorted(name for where, name in reported if where == "outermost")
-            equal(got, expected, "mode %d\n%s" % (mode, body))
+            same(got, expected, "mode %d\n%s" % (mode, body))
 
 
 @case
@@ -249,7 +247,7 @@ def which_exceptions_stop():
         debugged.tracer.set_always_stop_excepts(always)
         debugged.tracer.set_never_stop_excepts(never)
         debugged.tracer.ignore_exception_loc(debugged.path, ignored, 1)
-        equal(debugged.run(), expected, (mode, always, never, ignored))
+        same(debugged.run(), expected, (mode, always, never, ignored))
 
 
 # --- the program sees no difference
@@ -289,8 +287,8 @@ results = [with_locals(), died, deep(0) > 0.9 * sys.getrecursionlimit(), sys.get
     debugged.tracer.start_trace()
     traced = debugged.load()["results"]
     debugged.tracer.stop_trace()
-    equal(traced, plain)
-    equal(plain[1:3], [True, True])
+    same(traced, plain)
+    same(plain[1:3], [True, True])
 
 
 @case
@@ -302,7 +300,7 @@ def failing_callbacks():
     debugged = Debugged("def f(n):\n    a = n\n    return a\ngot = [f(1), f(2)]\nassert got == [1, 2]\n", 2,
                         steps=["step_out", fail])
     debugged.run()
-    equal((debugged.seen, sys.getrecursionlimit()), (["line f:2", "return f:3"], 1234))
+    same((debugged.seen, sys.getrecursionlimit()), (["line f:2", "return f:3"], 1234))
 
 
 @case
@@ -345,7 +343,7 @@ def many_threads():
             start_new_thread(names["work"], ())
     assert until(lambda: len(done) == 150), len(done)
     tracer.stop_trace()
-    equal((set(done), sys.getrecursionlimit()), ({6}, limit))
+    same((set(done), sys.getrecursionlimit()), ({6}, limit))
     assert len(debugged.seen) > 40, len(debugged.seen)      # so the tracing did begin anew
 
 
@@ -361,7 +359,7 @@ def names_of_threads():
         thread.start()
         thread.join()
     tracer.stop_trace()
-    equal(seen, ["Job.work", "helper"])
+    same(seen, ["Job.work", "helper"])
 
 
 @case
@@ -393,7 +391,7 @@ def fork_during_a_stop():
     tracer.add_to_tstate_tracing(-1)
     thread.join()
     tracer.stop_trace()
-    equal((os.WEXITSTATUS(status), debugged.seen), (1 if emulated else 2, ["line work:2"]))
+    same((os.WEXITSTATUS(status), debugged.seen), (1 if emulated else 2, ["line work:2"]))
 
 
 EXITS = """import signal, sys, threading, time
@@ -414,7 +412,7 @@ time.sleep(0.05)
 @case
 def exit_while_threads_run_into_breakpoints():
     write("def work():\n    while 1:\n        a = 1\n        b = 2\n", "endless.py")
-    equal(subprocess.call([sys.executable, write(EXITS), sys.path[1]]), 0)
+    same(subprocess.call([sys.executable, write(EXITS), sys.path[1]]), 0)
 
 
 @case
@@ -429,12 +427,12 @@ def idle_calls():
     debugged = Debugged("", idle=idle)
     if VERSION >= (3, 7):
         debugged.tracer.set_use_idle_thread(1)
-    equal(debugged.tracer.get_use_idle_thread(), int(VERSION >= (3, 7)))
+    same(debugged.tracer.get_use_idle_thread(), int(VERSION >= (3, 7)))
     debugged.tracer.start_trace()
     end = time.time() + 5
     while time.time() < end and len(times) < 3:
         len("")
-    equal(len(times), 3)
+    same(len(times), 3)
 
 
 # --- sub-languages
@@ -478,7 +476,7 @@ def sub_language():
     names.update(debugged.load())
     names["render"](7)
     tracer.stop_trace()
-    equal(stops, [[2, 1, 0], [3, 1, 0], [5, 1, 0]])
+    same(stops, [[2, 1, 0], [3, 1, 0], [5, 1, 0]])
 
 
 # --- each in its own process, all at once: they mostly wait

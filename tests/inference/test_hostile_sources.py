@@ -1,11 +1,9 @@
 """Whatever the source, a question ends in time with an answer, and the same one in every process."""
-import os
-import pathlib
 import subprocess
 import sys
 
-import fuzz_programs
-import fuzz_questions
+import fuzz
+from fuzz import programs, questions
 import pytest
 from patience import in_a_hurry
 
@@ -75,28 +73,28 @@ def test_a_question_ends_in_time(open_workspace, name):
     with in_a_hurry():
         workspace = open_workspace({"main.py": text})
         for expression in asked:
-            fuzz_questions.ask(workspace, "main.py", last, expression)
+            questions.ask(workspace, "main.py", last, expression)
     assert workspace.Resolve("main.py", last, "sound") == [("instance", "builtins", "float")]
 
 
 def test_senseless_programs_are_survived():
     with in_a_hurry():
-        fuzz_programs.run(2, seed=1)
+        fuzz.run(programs, 2, seed=1)
 
 
 @pytest.mark.slow
 def test_real_files_have_the_same_answers_in_every_process():
     script = """if True:
-        import argparse, fuzz_questions, pathlib, textwrap
+        import argparse, pathlib, textwrap
+        from fuzz import questions
         from pysource import deducecore
         deducecore._DbgDisableTimeChecks()
-        for answer in fuzz_questions.ask_all([pathlib.Path(module.__file__) for module in (argparse, textwrap)]):
+        for answer in questions.ask_all([pathlib.Path(module.__file__) for module in (argparse, textwrap)]):
             print("answer", ascii(answer))"""
-    path = os.pathsep.join([str(pathlib.Path(fuzz_questions.__file__).parent), os.environ["PYTHONPATH"]])
 
     def answers(seed):
         said = subprocess.run([sys.executable, "-c", script], check=True, stdout=subprocess.PIPE, text=True,
-                              env={**os.environ, "PYTHONPATH": path, "PYTHONHASHSEED": seed})
+                              env=fuzz.environment(PYTHONHASHSEED=seed))
         return [row for row in said.stdout.splitlines() if row.startswith("answer")]
 
     first = answers("1")

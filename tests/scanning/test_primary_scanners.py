@@ -6,8 +6,9 @@ import textwrap
 
 import pytest
 
-import fuzz_edits
-from fuzz_edits import content, primary_records, scan_whole
+import fuzz
+from fuzz import edits
+from fuzz.edits import content, primary_records, scan_whole
 from pysource import blockcontentstash, blockreader, namefacts, stmtspan
 from pysource.blockreader import kFinishedScanning, kReadyToScan, kScanAbandoned, kTimedOut
 
@@ -242,13 +243,13 @@ def test_a_whole_file_scan_is_abandoned_with_its_text_and_the_next_makes_up_for_
     ("def f():\n    pass\n# one\nx = 1\n", "def f():\n    pass\n# one\n# two\nx = 1\n"),
     ("def f(a):\n# type: (int) -> str\n", "def f(a):\n# type: (int) -> str\n    pass\n")])
 def test_an_edit_reaches_the_records_that_it_touches_from_afar(database, before, after):
-    fuzz_edits.check([before, after], [0], database)
+    edits.check([before, after], [0], database)
 
 
 def test_a_class_edited_away_leaves_no_instances_when_the_whole_file_is_scanned(database):
     with_class = "class A:\n    x = 1\n"
-    fuzz_edits.check(["y = 1\n", with_class, with_class, "y = 1\n"], ["save", "ask", 50], database)
+    edits.check(["y = 1\n", with_class, with_class, "y = 1\n"], ["save", "ask", 50], database)
 
 
 def test_edited_files_end_with_the_records_of_a_fresh_reading():
-    assert fuzz_edits.run(5, seed=1) > 0
+    assert fuzz.run(edits, 5, seed=1) > 0

@@ -1,16 +1,7 @@
-"""Senseless programs, in which a few names stand for everything at once: no question may raise or outlast its time.
-
-tools/fuzz programs runs this until it finds something, which is then in the file it names; the tests run it for a moment.
-"""
-import math
-import pathlib
-import random
+"""Senseless programs, in which a few names stand for everything at once: no question may raise or outlast its time."""
 import re
-import sys
-import tempfile
-import time
 
-from fuzz_questions import ask
+from fuzz.questions import ask
 from pysource.workspace import CWorkspace
 
 # $N is a name, $E an expression.
@@ -48,29 +39,16 @@ def block(chance, count, depth=0):
             yield from block(chance, chance.randint(1, 4), depth + 1)
 
 
-def run(seconds, seed, report=lambda count: None):
-    chance = random.Random(seed)
-    end, count = time.monotonic() + seconds, 0
-    kept = pathlib.Path(tempfile.gettempdir(), f"fuzzed-program-{seed}.py")
-    with tempfile.TemporaryDirectory() as folder:
-        pathlib.Path(folder, "main.py").touch()
-        with CWorkspace(folder, database=":memory:") as workspace:
-            while time.monotonic() < end:
-                text = IMPORTS + "".join(row + "\n" for row in block(chance, chance.randint(2, 10)))
-                kept.write_text(text)  # what a failure leaves behind
-                workspace.Edit("main.py", text)
-                workspace.Save("main.py")
-                workspace.Settle()
-                for _ in range(40):
-                    asked = fill(chance.choice(("$N", "$N.$N", "$N()", "$N().$N", "$N[0].$N", "$E")), chance)
-                    ask(workspace, "main.py", chance.randint(1, text.count("\n")), asked)
-                count += 1
-                report(count)
-    kept.unlink(missing_ok=True)
-    return count
-
-
-if __name__ == "__main__":
-    first = int(sys.argv[1]) if sys.argv[1:] else random.randrange(10**9)
-    print("seed", first, "in", pathlib.Path(tempfile.gettempdir(), f"fuzzed-program-{first}.py"))
-    run(math.inf, first, lambda count: count % 100 or print(count, "programs", flush=True))
+def attempts(chance, kept):
+    (kept / "main.py").touch()
+    with CWorkspace(kept, database=":memory:") as workspace:
+        while True:
+            text = IMPORTS + "".join(row + "\n" for row in block(chance, chance.randint(2, 10)))
+            (kept / "typed.txt").write_text(text)
+            workspace.Edit("main.py", text)
+            workspace.Save("main.py")
+            workspace.Settle()
+            for _ in range(40):
+                asked = fill(chance.choice(("$N", "$N.$N", "$N()", "$N().$N", "$N[0].$N", "$E")), chance)
+                ask(workspace, "main.py", chance.randint(1, text.count("\n")), asked)
+            yield 1

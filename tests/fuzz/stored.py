@@ -1,12 +1,5 @@
-"""Stored bytes, damaged: a record, a token table or dependencies are read or refused, in no time and little memory.
-
-tools/fuzz stored runs this until it finds something; the tests under the sanitizers run it for a while.
-"""
+"""Stored bytes, damaged: a record, a token table or dependencies are read or refused, in no time and little memory."""
 import contextlib
-import pathlib
-import random
-import sys
-import tempfile
 import time
 
 from pysource import blockfacts, factspacking, namefacts
@@ -64,28 +57,17 @@ def check(record, table, depends):
         assert again.IsEquivalent(info) == blockfacts.kNoChange and again.scope_ibytes == info.scope_ibytes
 
 
-def run(seconds, seed, report=lambda count: None):
-    chance = random.Random(seed)
-    kept = pathlib.Path(tempfile.gettempdir(), "fuzzed-stored.txt")
-    end, count = time.monotonic() + seconds, 0
-    while time.monotonic() < end:
+def attempts(chance, kept):
+    while True:
         sound = sound_bytes(chance)
         batch = [[damaged(data, chance) for data in sound] for _ in range(20)]
-        kept.write_text(repr(batch))  # what a crash leaves behind
-        for arguments in batch:
+        (kept / "arguments_of_check.txt").write_text("".join(f"{arguments!r}\n" for arguments in batch))
+        for row, arguments in enumerate(batch, 1):
             begin = time.process_time()
             try:
                 check(*arguments)
                 assert time.process_time() - begin < 10, "it takes too long"
             except Exception as error:
-                error.add_note(f"The bytes are item {batch.index(arguments)} of {kept}")
+                error.add_note(f"The bytes are those of row {row}")
                 raise
-            count += 1
-            report(count)
-    return count
-
-
-if __name__ == "__main__":
-    first = int(sys.argv[1]) if sys.argv[1:] else random.randrange(10**9)
-    print(f"seed {first}", flush=True)
-    run(float("inf"), first, lambda count: count % 100_000 or print(f"{count} records", flush=True))
+        yield len(batch)

@@ -1,7 +1,6 @@
-"""Operations of the native modules, given anything: they may refuse, but never take the process down.
+"""Operations of the analysis, given each other's objects at random: they may refuse, but never take the process down.
 
-tools/fuzz calls runs this until it finds something, which is then the last call in the file it names; the tests under the
-sanitizers run it for a while.
+It needs a process of its own: what the modules keep from one workspace to the next may not be fit for use afterwards.
 """
 import collections
 import contextlib
@@ -9,83 +8,14 @@ import gc
 import importlib
 import logging
 import math
-import pathlib
-import random
 import re
 import shutil
-import sys
 import tempfile
-import time
-import warnings
 
 from every_kind import LIB, MAIN
-from pysource import _quickreach, codelexer, compiledkit, namefacts as nf, octetstream, recencymap, stmtspan, textkit
-from pysource import blockreader, constantdata, deducecore, placestash, suggestionmaker
+from fuzz.calls import VALUES, note, open_log
+from pysource import blockreader, constantdata, deducecore, namefacts as nf, placestash, suggestionmaker
 from pysource.workspace import CWorkspace
-from vexabase import location
-
-
-class Str(str):
-    pass
-
-
-class Bytes(bytes):
-    pass
-
-
-LOC = location.CreateFromUrl("file:/x/a.py")
-SCOPE = nf.Scope(LOC, "C.f")
-LINE = stmtspan.SingleLogicalForText("x: 'A' = f'{a:{b}}'  # type: int")
-BUILDER = stmtspan._ObtainStmtSpanBuilder()
-TEXTS = ["", "a", ":", "|", "|0|", "é.b[c]", "A|0|.B|12|[int, 'x.y']:", "<def-line-f>|0|", "(a, *b, c: int = f(')'))", "[T: int, **P]", "()",
-         "'x'", "'\\", "f'{a['b']}", "{a: b}", "a -> b", "\ud800", "a\0b", "().List[int]", "from.os.import.path", "((a)", ") ] }(", "((" * 50,
-         ":n12 :L3", ":df|0|(a, b=1)->'T' @c", ":cA|0|([T],B) @d", ":u!x :sA|0| :i", ":I(a b) :tint|0|: 5", ":EP[T]=x", ":P* =a", ":Cf(a)(b)",
-         ":N.a b", ":fa b", ":@1 a", ":", "x;y;'z", "List|0| | None"]
-VALUES = [None, True, 0, 1, 2, -1, 7, -2**62, 2**62, 2**70, 1.5, (), [], {}, set(), ("a", b":c"), ["(", "a", ")"], [b":c", None], {"a": "b"}, bytearray(b"a(b"),
-          Str("a"), Bytes(b":c"), LOC, LINE, SCOPE, SCOPE.ExprIn("a.b"), nf.SingleResolvedInfo(b":i", LOC, "A", None),
-          nf.CreateSingleResolvedForClass(LOC, "NamedTuple|0|['P', int]"), nf.CUnpackedDeclTypeParam("T"), nf.CKindFilter(b":c"), str, object(),
-          *TEXTS, *(text.encode(errors="surrogatepass") for text in TEXTS), b"\xff\xfe", b"\xc3"]
-
-
-def operations():
-    for owner in (nf, nf.packedops, nf.exprops, nf.scopenameops, SCOPE, SCOPE.ExprIn("a[b]"), nf.SingleResolvedInfo(b":cA|0|[int](B)", LOC, "", b"c"),
-                  nf.SingleResolvedInfo(b":yType[A[int]]", LOC, "f", None), compiledkit, textkit, codelexer, codelexer.CCodeLexer(),
-                  codelexer.CStringTokenizer(""), _quickreach, _quickreach.CNonNestedSearch(), recencymap.CRecencyMap(5),
-                  octetstream.CWritableOctetStream(), octetstream.CEncodedOctetStreamReader(), stmtspan, LINE, LINE._fEmbeddedExpInfo, BUILDER):
-        for name in dir(owner):
-            operation = getattr(owner, name)
-            loops = name.endswith("Performance")  # as often as it is told
-            spoils = name == "_ReleaseStmtSpanBuilder"  # hands anything on to who reads lines next
-            if callable(operation) and not loops and not spoils and (not name.startswith("__") or name in ("__lt__", "__eq__", "__hash__", "__setstate__")):
-                yield operation
-
-
-def note(log, operation, arguments):
-    if log:
-        log.seek(0)
-        log.write(f"{operation} {arguments}".encode(errors="replace")[:4000].ljust(4000) + b"\n")
-
-
-def run(seconds, seed, log=None):
-    """What needs no workspace."""
-    chance = random.Random(seed)
-    everything = list(operations())
-    end, count = time.monotonic() + seconds, 0
-    with warnings.catch_warnings():
-        warnings.simplefilter("ignore")
-        while time.monotonic() < end:
-            operation = chance.choice(everything)
-            arguments = chance.choices(VALUES, k=chance.choice((0, 1, 1, 1, 2, 2, 3, 4, 5, 6)))
-            note(log, operation, arguments)
-            try:
-                repr(operation(*arguments))
-            except Exception:
-                pass
-            count += 1
-    return count
-
-
-# ---- the analysis, whose operations want each other's objects
 
 ANALYSIS = [importlib.import_module(f"pysource.{name}") for name in """
     placestash blockfacts factspacking blockcontentstash deduceframe deducecursors deducecore deducedtraits deducehints constantdata
@@ -213,33 +143,21 @@ def abuse(workspace, chance, log):
     return count
 
 
-def run_analysis(seconds, seed, log=None):
-    """For a process of its own: what the modules keep from one workspace to the next may not be fit for use afterwards."""
-    count = 0
+def attempts(chance, kept):
     logging.disable()
-    with tempfile.TemporaryDirectory() as top, contextlib.redirect_stdout(None), contextlib.redirect_stderr(None):
-        project, sound = pathlib.Path(top, "project"), pathlib.Path(top, "sound.db")
+    with open_log(kept) as log, contextlib.redirect_stdout(None), contextlib.redirect_stderr(None):
+        project, sound = kept / "project", kept / "sound.db"
         project.mkdir()
         (project / "main.py").write_text(LIB + MAIN.removeprefix("from lib import *"))
         with CWorkspace(project, sound) as workspace:
             workspace.Scan()
             workspace.Settle()
-        end = time.monotonic() + seconds
-        while time.monotonic() < end:
+        while True:
             with tempfile.TemporaryDirectory() as folder:
                 workspace = CWorkspace(project, shutil.copy(sound, folder))
-                count += abuse(workspace, random.Random(f"{seed} {count}"), log)
+                count = abuse(workspace, chance, log)
                 note(log, "the end of the workspace", ())
                 with contextlib.suppress(Exception):
                     workspace.fManager.destroy()
                 placestash._InvalidateLocCache(workspace.fManager.fLocCache)  # it may have lost its signals
-    return count
-
-
-if __name__ == "__main__":
-    seed = int(sys.argv[1]) if len(sys.argv) > 1 else 1
-    with tempfile.NamedTemporaryFile(buffering=0, delete=False) as log:
-        print(log.name)
-        while True:
-            print(seed, run(10, seed, log), run_analysis(50, seed, log), flush=True)
-            seed += 1
+            yield count

@@ -1,20 +1,16 @@
-"""Real files as a project, whole or torn, and questions anywhere in them: no question may raise or outlast its time.
-
-tools/fuzz questions runs this until it finds something; the tests ask about two files.
-"""
+"""Real files as a project, whole or torn, and questions anywhere in them: no question may raise or outlast its time."""
 import ast
 import contextlib
-import math
+import itertools
 import pathlib
-import random
 import re
 import shutil
-import sys
 import sysconfig
 import tempfile
 import time
 
-from fuzz_lines import nothing_logged, torn
+from fuzz import nothing_logged
+from fuzz.lines import torn
 from patience import SLOWNESS
 from pysource import sourcefiles
 from pysource.workspace import CWorkspace
@@ -68,44 +64,30 @@ def ask_anywhere(workspace, path, text, chance):
     ask(workspace, path, line + 1, chance.choice(re.findall(r"[\w.]+(?:[(\[].*?[)\]][\w.]*)*", row) + [row[column:], row[:column]]))
 
 
-def run(seconds, seed, report=lambda count: None):
-    """Tears neighbouring files of a package, on the disk and in the editor. Returns at how many places it asked."""
-    chance = random.Random(seed)
+def attempts(chance, kept):
+    """Tears neighbouring files of a package, on the disk and in the editor. It counts the places where it asks."""
     library = pathlib.Path(sysconfig.get_path("stdlib"))
     files = sorted(path for pattern in ("*.py", "*/*.py") for path in library.glob(pattern)
                    if path.is_file() and path.parent.name not in ("test", "encodings") and 1000 < path.stat().st_size < 60_000)
-    end, count = time.monotonic() + seconds, 0
-    folder = pathlib.Path(tempfile.mkdtemp(prefix="fuzzed-questions-"))  # what a failure leaves behind
-    while time.monotonic() < end:
+    project = kept / "project"
+    for number in itertools.count():
         at = chance.randrange(len(files))
-        project = folder / "project"
-        package = project / f"package{count}"
+        package = project / f"package{number}"
         package.mkdir(parents=True)
         texts = {package / file.name: torn(file.read_text("utf-8", "replace"), chance) for file in files[at:at + 3]}
         for path, text in texts.items():
             path.write_text(text, "utf-8", newline="")
-        with nothing_logged(), CWorkspace(project, folder / "analysis.db") as workspace:  # the stubs are scanned once
+        with nothing_logged(), CWorkspace(project, kept / "analysis.db") as workspace:  # the stubs are scanned once
             if chance.random() < 0.5:
                 workspace.Scan()
             for _ in range(10):
                 path = chance.choice(list(texts))
                 texts[path] = torn(texts[path], chance) + "\n"
-                (folder / "typed.txt").write_text(texts[path], "utf-8", newline="")
+                (kept / "typed.txt").write_text(texts[path], "utf-8", newline="")
                 workspace.Edit(path, texts[path])
                 chance.choice((workspace.Settle, workspace.Step, workspace.Step, lambda: workspace.Search("e")))()
                 for _ in range(30):
                     ask_anywhere(workspace, path, texts[path], chance)
-                    count += 1
                 chance.choice((workspace.Save, workspace.Close, workspace.Location))(path)
-                if time.monotonic() > end:
-                    break
+                yield 30
         shutil.rmtree(project)
-        report(count)
-    shutil.rmtree(folder)
-    return count
-
-
-if __name__ == "__main__":
-    first = int(sys.argv[1]) if sys.argv[1:] else random.randrange(10**9)
-    print("seed", first)
-    run(math.inf, first, lambda count: print(count, "places", flush=True))

@@ -1,20 +1,13 @@
 """Real source, torn and stitched: whatever it is, it must become lines that account for all of it, and each line records
-or a syntax error, in no time.
-
-tools/fuzz lines runs this until it finds something; the tests under the sanitizers run it for a while.
-"""
+or a syntax error, in no time."""
 import contextlib
 import io
 import pathlib
-import random
-import sys
 import sysconfig
-import tempfile
 import time
-from unittest import mock
 
+from fuzz import nothing_logged
 from pysource import codelexer, namefacts, stmtspan, syntaxlens
-from vexabase import sundries
 
 PIECES = ["'", '"', "'''", '"""', "f'", "f'{", "rf'''", 't"', '{', '}', '{{', '(', ')', '[', ']', ':', ':=', '!', '=',
           ',', '@', '\\', '\\\n', '\n', '\r', '\r\n', '\r\r\n', '\t', '\x0c', '#', '# type: ', "-> '", '\\N{', 'é',
@@ -22,16 +15,6 @@ PIECES = ["'", '"', "'''", '"""', "f'", "f'{", "rf'''", 't"', '{', '}', '{{', '(
           "x: 'A' 'B", 'Literal[', 'Annotated[', "lambda x: '"]
 
 ANALYZER = syntaxlens.CPGenAnalyzerImpl((3, 14, 0))
-
-
-@contextlib.contextmanager
-def nothing_logged():
-    """Fails with the first exception that the analysis has only logged."""
-    logged = []
-    with mock.patch.object(sundries, "LogException", lambda *ignored: logged.append(sys.exception())):
-        yield
-    if logged:
-        raise logged[0]
 
 
 def torn(text, chance):
@@ -94,32 +77,17 @@ def check_records(line):
         assert namefacts.NonNestedSplit(info, b";") == [info], f"{info} doesn't stay whole in a list of records"
 
 
-def run(seconds, seed, longest=1e9, report=lambda count: None):
-    """Checks torn texts for some seconds. longest is the time that a character may take."""
-    chance = random.Random(seed)
+def attempts(chance, kept, longest=1e-4):
+    """longest is the time that a character may take."""
     files = [path for path in sorted(pathlib.Path(sysconfig.get_path("stdlib")).rglob("*.py")) if path.is_file()]
-    kept = pathlib.Path(tempfile.gettempdir(), "fuzzed-lines.py")
-    end, count = time.monotonic() + seconds, 0
-    while time.monotonic() < end:
+    while True:
         source = chance.choice(files).read_text("utf-8", "replace").replace("\0", "")
         start = chance.randrange(len(source) + 1)
         text = torn(source[start:start + chance.choice((200, 2000, 20000))], chance)
-        kept.write_text(text, "utf-8", newline="")  # what a crash leaves behind
+        (kept / "torn.py").write_text(text, "utf-8", newline="")
         begin = time.process_time()
-        try:
-            with nothing_logged():
-                check(text)
-            spent = time.process_time() - begin
-            assert spent < 1 + len(text) * longest, f"{spent:.1f} s for {len(text)} characters"
-        except Exception as error:
-            error.add_note(f"The text is in {kept}")
-            raise
-        count += 1
-        report(count)
-    return count
-
-
-if __name__ == "__main__":
-    first = int(sys.argv[1]) if sys.argv[1:] else random.randrange(10**9)
-    print(f"seed {first}", flush=True)
-    run(float("inf"), first, 1e-4, lambda count: count % 1000 or print(f"{count} texts", flush=True))
+        with nothing_logged():
+            check(text)
+        spent = time.process_time() - begin
+        assert spent < 1 + len(text) * longest, f"{spent:.1f} s for {len(text)} characters"
+        yield 1

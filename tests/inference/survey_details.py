@@ -1,4 +1,4 @@
-"""tools/python tests/survey_details.py [--reverse] [--list] [FOLDER [MODULE ...]]
+"""tools/python tests/inference/survey_details.py [--reverse] [--list] [FOLDER [MODULE ...]]
 
 Asks for the details of every class and def: of the standard library's stubs, or of the packages in FOLDER. Prints what
 raises, has no details, takes long or has a base that isn't found; for the standard library also where the bases differ

@@ -1,15 +1,9 @@
 """Real files, edited at random: after any series of edits the lines, their scope names and the records of all scopes
-must be those of a fresh reading of the same text.
-
-tools/fuzz edits runs this until it finds something; the tests run it for a moment.
-"""
+must be those of a fresh reading of the same text."""
 import math
 import pathlib
-import random
-import sys
 import sysconfig
 import tempfile
-import time
 
 from pysource import blockreader, namefacts
 from pysource.workspace import CWorkspace
@@ -108,26 +102,10 @@ def series(chance, files):
     return ["".join(row + "\n" for row in rows) for rows in versions], [chance.choice(PAUSES) for _ in versions]
 
 
-def run(seconds, seed, report=lambda count: None):
-    chance = random.Random(seed)
+def attempts(chance, kept):
     files = sorted(path for path in pathlib.Path(sysconfig.get_path("stdlib")).glob("*.py") if path.is_file())
-    kept = pathlib.Path(tempfile.gettempdir(), "fuzzed-edits.txt")
-    end, count = time.monotonic() + seconds, 0
-    with tempfile.TemporaryDirectory() as folder:
-        while time.monotonic() < end:
-            case = series(chance, files)
-            kept.write_text(ascii(case))  # what a crash leaves behind
-            try:
-                check(*case, pathlib.Path(folder, "analysis.db"))  # one for all, so that the stubs are scanned once
-            except Exception as error:
-                error.add_note(f"The arguments of check are in {kept}")
-                raise
-            count += 1
-            report(count)
-    return count
-
-
-if __name__ == "__main__":
-    first = int(sys.argv[1]) if sys.argv[1:] else random.randrange(10**9)
-    print("seed", first)
-    run(math.inf, first, lambda count: count % 100 or print(count, "series of edits", flush=True))
+    while True:
+        case = series(chance, files)
+        (kept / "arguments_of_check.txt").write_text(ascii(case))
+        check(*case, kept / "analysis.db")  # one for all, so that the stubs are scanned once
+        yield 1

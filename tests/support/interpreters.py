@@ -9,7 +9,7 @@ import subprocess
 import sys
 
 BUILD = next((pathlib.Path(folder).parent for folder in sys.path if pathlib.Path(folder, "libvexa.so").exists()),
-             pathlib.Path(__file__).parent.parent / "build")
+             pathlib.Path(__file__).parents[2] / "build")
 DEBUGGER = pathlib.Path(os.environ.get("DEBUGGER_MODULES", BUILD / "debugger"))
 
 
