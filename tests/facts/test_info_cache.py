@@ -117,6 +117,20 @@ def test_trimming_loses_no_record(rig):
     assert rig.cache.GetPrimaryBlockFacts(transient) and rig.names(stored) == rig.names(transient) == {"a": b"x"}
 
 
+@pytest.mark.parametrize("is_made_again", [True, False])
+def test_a_marked_record_stays_hidden_through_a_trim_and_its_fate_is_announced(rig, is_made_again):
+    f, caller = rig.scope("lib.py/f"), rig.scope("main.py")
+    rig.add(f)
+    rig.add(f, {"b": b"x"}, by=caller)
+    rig.index.InvalidateForScannedLoc(caller.loc, None)
+    rig.index.Trim(0)
+    rig.cache._fMergedInfoCache.Clear()
+    assert rig.names(f) == {}
+    rig.heard()
+    rig.scanned(caller, *[rig.record(f, {"b": b"x"}, by=caller)] * is_made_again)
+    assert rig.heard()[0] == [({f}, set())] and ("b" in rig.names(f)) == is_made_again
+
+
 def test_a_stored_record_goes_when_what_it_rests_on_has_changed_meanwhile(rig):
     f, caller = rig.scope("lib.py/f"), rig.scope("main.py")
     rig.add(f, {"a": b"x"})

@@ -229,6 +229,7 @@ FactsKeys _CCrossFileData::GetDependentScanKeys(const Location& loc, const Scope
 }
 
 // A record that the store or the database can give again is forgotten with its key. A transient one is set aside.
+// A marked key stays: else its stale record would come back unannounced, and its scan find nothing to tell or remove.
 void _CCrossFileData::Trim(Py_ssize_t count) {
   if (count < 0) count = std::max<Py_ssize_t>(_fActiveScopeTrimCount, 0);
   if (Held().Length() < count) return;
@@ -237,7 +238,7 @@ void _CCrossFileData::Trim(Py_ssize_t count) {
     FactsKeys forgotten;
     for (auto [key, info] : records) {
       if (info.For("IsTransient").IsTransient()) SetAside().SetValue(key.For("for_scope"), *info);
-      else forgotten.Add(key);
+      else if (!NeedsScan(key)) forgotten.Add(key);
     }
     RemoveInfoKeySet(forgotten);
   }
