@@ -329,6 +329,14 @@ def test_native_code_calls_the_overrides_of_a_subclass(ask):
     record._AddSingleFileDetails(traits._CSingleFileTypeVarInfo(details.loc, [":l"], False, None))
     assert record.GetSelfTypeVarValue().name == "Mine"
 
+    class Base(traits.CClassDetails):
+        def _SpecializeScopeName(self, loc, scope_name, subscripts=None, default=None):
+            return scope_name + "[Mine]"
+
+    derived = traits.CClassDetails(details.scope("B"), None, None, details.store)
+    derived._SetAllBaseDetailsList([None, Base(details.scope("A"), None, None, details.store)])
+    assert derived._SpecializeScopeName(details.loc, "A|0|") == "A|0|[Mine]"
+
 
 def test_a_pickled_store_comes_back_alive_or_destroyed_as_it_was():
     store, ended = traits.CDetailsStore(), []

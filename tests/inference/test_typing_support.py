@@ -2,7 +2,7 @@
 import pytest
 from probe import Probe, names
 
-from pysource import namefacts as nf
+from pysource import deducehints, namefacts as nf
 
 FILES = {
     "main.py": """\
@@ -226,3 +226,37 @@ def test_the_builtin_names_follow_the_configuration_until_the_end(probe):
     mgr.fPyConfig.builtins_set = frozenset()
     mgr.fAnalysisFactory.AnnounceImportResolution()
     assert probe.typing._fBuiltinNames is None
+
+
+def test_native_callers_reach_the_methods_of_a_subclass(probe):
+    def overriding(name, result):
+        subclass = type("Mine", (type(probe.typing),), {name: lambda self, *arguments: result})
+        return subclass(probe.engine, probe.workspace.fManager)
+
+    def variables(typing, ctx, hint):
+        typing._AddTypeVarNamesFromTypeExpr(hint, probe.scope(), found := [], set(), ctx)
+        return found
+
+    cat, dog, free = probe.one("Cat"), probe.one("Dog"), probe.one("K")
+    with probe.context() as ctx:
+        union = probe.typing.GetSingleForSpecialFormName("Union", False, ctx, [probe.term("Cat")])
+        alias = nf.CreateSingleResolvedForClass(nf.Scope(probe.places.GetTypingLoc(), "_SpecialGenericAlias"))
+        declared = deducehints.CTypeVarInfo(None, free, "int", None, None, None)
+        table = [
+            ("IsSpecialForm", False, lambda t: t.ExpandSpecialForm(union, ctx), None),
+            ("IsSpecialFormReturnsName", None, lambda t: t.GetSpecialFormName(union, False, ctx), None),
+            ("GetSpecialFormName", "Any", lambda t: t.IsSingleResolvedAny(union, False, ctx), True),
+            ("_ResolveEachSubscript", [frozenset([dog])], lambda t: t.ExpandSpecialForm(union, ctx), {dog}),
+            ("GetSingleForSpecialFormName", dog, lambda t: t._FindAllClsOrDefSingles(union.GetClassScope(), ord("c"), ctx), [dog]),
+            ("SpecialFormScope", dog.GetClassScope(), lambda t: names(t.GetTypeOfResolved([cat], ctx)), ["Dog"]),
+            ("_GetLiteralHintForSingle", None, lambda t: names(t.GetTypeOfResolved(probe.resolve("1"), ctx)), ["int"]),
+            ("_AreAllSubscriptsUnboundTypeVars", False, lambda t: t.ResolveTypingGetItem(probe.resolve("list[K]"), "[Cat]", None, ctx), set()),
+            ("GetTypeVarInfo", declared, lambda t: names(t.ResolveUnboundTypeVar(None, free, ctx)), ["int"]),
+            ("SplitHintNameFromPossibleSubscripts", ("V", None), lambda t: variables(t, ctx, "Cat"), ["V"]),
+            ("SplitPossibleVbarUnion", None, lambda t: variables(t, ctx, "list[K] | V"), ["K"]),
+            ("_FindNextUnionVbar", 1, lambda t: t.SplitPossibleVbarUnion("ä+ö"), ["ä", "ö"]),
+        ]
+        for name, result, ask, wanted in table:
+            assert ask(overriding(name, result)) == wanted != ask(overriding("Nothing", None)), name
+        with pytest.raises(TypeError, match="Expected frozenset, got list"):
+            overriding("_TypedAliasClassFromPyi", [cat]).GetResolvedForTypingPrimitiveCall(alias, "(list)", probe.scope(), ctx)

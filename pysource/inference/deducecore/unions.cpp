@@ -10,7 +10,7 @@ namespace {
 // None for what is no union.
 TextPieces MembersOf(CDeduceCoreImpl& engine, const Term& term, bool with_optional, CInferContext& ctx) {
   std::string_view text = term->name;
-  if (TextPieces members = CTypingGenericSupport::SplitPossibleVbarUnion(text); !members.empty()) return members;
+  if (TextPieces members = engine.Typing().SplitPossibleVbarUnion(text); !members.empty()) return members;
   Py_ssize_t bracket = FindEndSubscript(text);
   if (bracket <= 0) return {};
 

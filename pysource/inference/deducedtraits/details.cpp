@@ -56,14 +56,15 @@ Answer CDeducedTraits::SpecializeSingle(const Answer& single) {
 Answer CDeducedTraits::_SpecializeWithGivenSubscripts(const Answer& given, const String& subscripts) {
   Answer single = given;
   const Location& loc = given->loc();
-  if (ScopeName name = _SpecializeScopeName(loc, given->scope_name(), subscripts); name && name != given->scope_name())
+  const ScopeName& found_in = given->scope_name();
+  if (ScopeName name = _SpecializeScopeName(loc, found_in, subscripts, found_in); name && name != found_in)
     single = SingleResolvedInfo(given->ibytes, loc, name, given->conditional);
 
   std::string_view record = given->Text();
   if (IsDefOrClassKind(given->kind())) {
     size_t name_end = std::min<size_t>(FindNonNestedByte(record, '('), record.size());
     ScopeName name(AfterPrefix(record.substr(0, name_end)));
-    if (ScopeName specialized = _SpecializeScopeName(loc, name, subscripts); specialized && specialized != name) {
+    if (ScopeName specialized = _SpecializeScopeName(loc, name, subscripts, name); specialized && specialized != name) {
       InfoBytes ibytes = Utf8Concat({given->Prefix(), specialized.view(), record.substr(name_end)});
       return SingleResolvedInfoWithScope(ibytes, single->scope, single->conditional);
     }
@@ -94,7 +95,7 @@ ScopeName CDeducedTraits::SpecializeOwnPart(const ScopeName& scope_name, const S
 
 // As a base answers: the list of bases is flat, so that neither it nor the scopes around it need ask theirs.
 ScopeName CDeducedTraits::SpecializeWithoutBases(const Location& loc, const ScopeName& scope_name,
-                                                 const String& given) const {
+                                                 const String& given) {
   const String& subscripts = given ? given : fSubscripts;
   if ((!subscripts && !fParentDetails) || !IsInSameModule(loc)) return {};
   if (ScopeName specialized = SpecializeOwnPart(scope_name, subscripts)) return specialized;

@@ -96,10 +96,12 @@ class CDeducedTraits : public py::Instance {
   CSingleResolvedInfo& PrimarySingle() const { return fPrimarySingle.For("ibytes"); }
   _CDetailsStoreImpl& Store() const { return _fDetailsStore.For("_fEngine"); }
 
+ protected:
+  virtual ScopeName SpecializeWithoutBases(const Location& loc, const ScopeName& scope_name, const String& subscripts);
+
  private:
   bool IsInSameModule(const Location& loc) const;
   ScopeName SpecializeOwnPart(const ScopeName& scope_name, const String& subscripts) const;
-  ScopeName SpecializeWithoutBases(const Location& loc, const ScopeName& scope_name, const String& subscripts) const;
 };
 
 using BasePair = std::pair<String, Details>;  // a base as it is written, and what it resolves to if anything

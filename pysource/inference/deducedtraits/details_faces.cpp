@@ -29,6 +29,10 @@ struct CDeducedTraits::FromPython : py::Instance::FromPython<T> {
   PY_OVERRIDES(ScopeName, _SpecializeScopeName,
                (const Location& loc, const ScopeName& name, const String& text, const ScopeName& fallback),
                (loc, name, text, fallback))
+  ScopeName SpecializeWithoutBases(const Location& loc, const ScopeName& name, const String& text) override {
+    bool is_overridden = bool(py::FindOverride(this->self(), py::Name<"_SpecializeScopeName">(), py::type<T>));
+    return is_overridden ? _SpecializeScopeName(loc, name, text, {}) : T::SpecializeWithoutBases(loc, name, text);
+  }
 };
 
 template <class T>
@@ -242,7 +246,9 @@ void RegisterPseudoScopes(py::Module& m) {
                            {"parent_details"},
                            {"definition"},
                            {"details_store"}})
-      .Method<Lenient<&Alias::GetTypeAliasBlockFacts>>("GetTypeAliasBlockFacts", {{"ctx"}})
+      .Method<[](Alias& alias, PyObject* ctx) {
+        return Lenient<&Alias::GetTypeAliasBlockFacts>(alias, py::As<CInferContext*>(ctx));
+      }>("GetTypeAliasBlockFacts", {{"ctx"}})
       .ReadOnly<&Alias::fScopedNameDefined>("fScopedNameDefined")
       .ReadOnly<&Alias::fDefinition>("fDefinition")
       .ReadOnly<&Alias::_fTypeAliasBlockFacts>("_fTypeAliasBlockFacts")

@@ -77,8 +77,9 @@ void _CDetailsStoreImpl::AddValuesOfName(const Term& term, LiteralValues& values
   py::Ref<CResolveResult> result = Engine().ResolveToResult(hint, ctx);
   bool names_a_literal = false;
   for (const Answer& single : Engine()._EnsureTypingReplaced(hint, result.For("resolved"), ctx)) {
-    if (Typing().SpecialFormOf(single) != SpecialForm::kLiteral) continue;
-    py::Ref<CScope> scope = NormalizedScope(single->loc(), Typing().IsSpecialFormReturnsName(single));
+    ScopeName form = Typing().IsSpecialFormReturnsName(single);
+    if (SpecialFormNamed(form) != SpecialForm::kLiteral) continue;
+    py::Ref<CScope> scope = NormalizedScope(single->loc(), form);
     auto nested = DetailsAs<CSpecialFormDetails>(_GetDetailsForScope(scope, ctx));
     if (!nested || !nested->IsLiteral()) continue;
     names_a_literal = true;

@@ -54,19 +54,20 @@ class CTypingGenericSupport : public CDestroyable {
   // ---- Recognizing special forms: names at the top level of a typing location, whatever stands there.
 
   SpecialForm SpecialFormOf(const Answer& single);  // its class, its def or an instance of it; else kNone
-  SpecialForm SpecialFormOf(const Term& name);
-  SpecialForm SpecialFormOf(const CScope& scope);
-  SpecialForm SpecialFormOf(const Answers& resolved);  // of the first that is one
   SpecialForm SpecialFormOf(const Location& loc, std::string_view name);
-  bool IsSpecialForm(const auto&... what) { return SpecialFormOf(what...) != SpecialForm::kNone; }
-  bool IsSpecialFormName(const CScope& scope) { return IsSpecialForm(scope); }
-  bool IsSpecialFormName(const Term& name);  // in whatever scope of a typing location
+  virtual bool IsSpecialForm(const Answer& single) { return SpecialFormOf(single) != SpecialForm::kNone; }
+  virtual bool IsSpecialForm(CScope& scope) { return IsSpecialFormName(scope); }
+  virtual bool IsSpecialForm(const Location& loc, std::string_view name) { return _IsSpecialFormLocName(loc, name); }
+  bool IsSpecialFormName(const CScope& scope) { return _IsSpecialFormLocName(scope.loc, scope.name); }
+  bool _IsSpecialFormLocName(const Location& loc, std::string_view name) {
+    return SpecialFormOf(loc, name) != SpecialForm::kNone;
+  }
 
   // The name in three spellings, each empty for what is no special form.
-  ScopeName IsSpecialFormReturnsName(const Answer& single);  // "Optional|0|[int]"
-  ScopeName IsSpecialFormReturnsName(const Answers& resolved);
-  String GetSpecialFormName(const Answer& single_r);                         // "Optional"; of classes and functions
-  String GetSpecialFormCanonicalName(const Term& term, CInferContext& ctx);  // "Optional[int]"
+  virtual ScopeName IsSpecialFormReturnsName(const Answer& single);  // "Optional|0|[int]"
+  ScopeName IsSpecialFormReturnsName(const Answers& resolved);       // of the first that is one
+  virtual String GetSpecialFormName(const Answer& single_r);         // "Optional"; of classes and functions
+  virtual String GetSpecialFormCanonicalName(const Term& term, CInferContext& ctx);  // "Optional[int]"
 
   virtual bool IsSpecialFormHintSingle(const Answer& single);  // annotated as _SpecialForm
   virtual bool IsTypingGenericName(const Answer& cls_single);  // Generic, Protocol, Tuple, Callable or Optional
@@ -77,15 +78,16 @@ class CTypingGenericSupport : public CDestroyable {
   // ---- Special forms as classes.
 
   // Tuple is the builtin tuple. Empty while there is no such location.
-  Answer GetSingleForSpecialFormName(std::string_view name, bool instance, CInferContext& ctx,
-                                     std::span<const Term> pos_sub_list = {},
-                                     std::span<const std::pair<String, Term>> kw_sub_list = {});
-  py::Ref<CScope> SpecialFormScope(std::string_view sp_form_name, std::span<const Term> subscript_terms,
-                                   CInferContext& ctx);
+  virtual Answer GetSingleForSpecialFormName(std::string_view name, bool instance, CInferContext& ctx,
+                                             std::span<const Term> pos_sub_list = {},
+                                             std::span<const std::pair<String, Term>> kw_sub_list = {});
+  virtual py::Ref<CScope> SpecialFormScope(std::string_view sp_form_name, std::span<const Term> subscript_terms,
+                                           CInferContext& ctx);
   // The members of a subscripted Optional, Union or Type; no answers for most other subscripted forms. Without a value
   // the single stays what it is.
   virtual std::optional<Answers> ExpandSpecialForm(const Answer& single, CInferContext& ctx);
-  std::vector<Answers> _ResolveEachSubscript(std::string_view subscripts, CScope& scope, bool hint, CInferContext& ctx);
+  virtual std::vector<Answers> _ResolveEachSubscript(std::string_view subscripts, CScope& scope, bool hint,
+                                                     CInferContext& ctx);
 
   // ---- Subscripts and calls. Without a value the engine goes on in its ordinary way.
 
@@ -94,9 +96,9 @@ class CTypingGenericSupport : public CDestroyable {
                                                       CScope* subscript_scope, CInferContext& ctx);
   virtual Answers _ResolveGetItemForSpecialForm(std::string_view special_form_name, std::string_view getitem_trailer,
                                                 CScope& scope, CInferContext& ctx);
-  bool _AreAllSubscriptsUnboundTypeVars(std::string_view get_item_trailer, const TypeVarNames* non_typevars,
-                                        const TypeVarNames* bound_typevars, CInferContext& ctx,
-                                        CScope* scope = nullptr);
+  virtual bool _AreAllSubscriptsUnboundTypeVars(std::string_view get_item_trailer, const TypeVarNames* non_typevars,
+                                                const TypeVarNames* bound_typevars, CInferContext& ctx,
+                                                CScope* scope = nullptr);
   virtual bool IsSpecializedTupleInstanceSingle(const Answer& single);
   // _SpecialGenericAlias(list, 1) is the class list.
   virtual std::optional<Answers> GetResolvedForTypingPrimitiveCall(const Answer& call_info, std::string_view trailer,
@@ -106,18 +108,18 @@ class CTypingGenericSupport : public CDestroyable {
   // ---- Type variables.
 
   virtual bool _IsSingleTypeVar(const Answer& single);
-  bool IsTypeVar(const Answers& resolved);  // whether any is
+  virtual bool IsTypeVar(const Answers& resolved);  // whether any is
   virtual bool IsTypeVar(const Term& term, CInferContext& ctx);
   // Empty for what is no type variable, and for *Ts and **P.
-  py::Ref<CTypeVarInfo> GetTypeVarInfo(const Term& type_var_term, const Answers& resolved);
+  virtual py::Ref<CTypeVarInfo> GetTypeVarInfo(const Term& type_var_term, const Answers& resolved);
   // Its default, or else its bound, or else its constraints. The term may be empty.
   virtual Answers ResolveUnboundTypeVar(const Term& type_var_term, const Answer& single, CInferContext& ctx);
   virtual std::optional<std::vector<String>> _GetTypeVarCanstructorGeneratedHintArgs(const Answer& single_r);
   virtual String _GetNameFromTypeVarConstructorHint(const Answer& single_r);
 
   // seen_names collects every name that was examined, so that several hints can share the work.
-  void _AddTypeVarNamesFromTypeExpr(std::string_view hint, CScope& parent_scope, TypeVarNames& ordered_names,
-                                    TypeVarNames& seen_names, CInferContext& ctx);
+  virtual void _AddTypeVarNamesFromTypeExpr(std::string_view hint, CScope& parent_scope, TypeVarNames& ordered_names,
+                                            TypeVarNames& seen_names, CInferContext& ctx);
   // The very term when it names nothing that is bound.
   virtual Term SubstituteBoundTypeVars(const Term& scoped_hint_expr,
                                        const py::DictOf<String, Term>& typevar_binding_dict, CInferContext& ctx);
@@ -125,13 +127,13 @@ class CTypingGenericSupport : public CDestroyable {
   // ---- The text of hints. Pieces are views into it; positions count bytes.
 
   // The members of "A | B"; none for text without such a bar. The bars of "List|0|" are no union.
-  static TextPieces SplitPossibleVbarUnion(std::string_view text, bool strip = true);
-  static size_t _FindNextUnionVbar(std::string_view text, size_t start = 0);  // or npos
+  virtual TextPieces SplitPossibleVbarUnion(std::string_view text, bool strip = true);
+  virtual size_t _FindNextUnionVbar(std::string_view text, size_t start = 0);  // or npos
   struct SplitHint {
     std::string_view name;
     std::optional<TextPieces> terms;  // of the first subscript
   };
-  static SplitHint SplitHintNameFromPossibleSubscripts(std::string_view hint);
+  virtual SplitHint SplitHintNameFromPossibleSubscripts(std::string_view hint);
   static Term WithoutQuotes(const Term& hint);  // Node of "Node"; the very term when it is no single string literal
   Answers ResolveAsType(const Term& term, CInferContext& ctx);  // what it is, without such quotes
 
@@ -150,13 +152,13 @@ class CTypingGenericSupport : public CDestroyable {
   // The definition in the primary location first, then the one in the scope's own file.
   virtual std::vector<Answer> _FindAllClsOrDefSingles(CScope& scope, char kind, CInferContext& ctx,
                                                       bool abort_on_class = false);
-  void RemoveRedundantSingles(Answers& resolved);  // those of a stub whose source's are there too
+  virtual void RemoveRedundantSingles(Answers& resolved);  // those of a stub whose source's are there too
 
   // ---- Values and their types.
 
   // Literal[1] of 1, the class of an instance, Type[C] of a class.
   virtual Answers GetTypeOfResolved(const Answers& val_resolved, CInferContext& ctx, bool typing_type_semantics = true);
-  String _GetLiteralHintForSingle(const Answer& single);                                 // "Literal|0|[1]", or empty
+  virtual String _GetLiteralHintForSingle(const Answer& single);                         // "Literal|0|[1]", or empty
   py::SetOf<py::Object> GetMatchingLiterals(const Term& hint_term, CInferContext& ctx);  // empty: it is no Literal
 
   virtual bool IsSingleResolvedAny(const Answer& single_r, bool can_resolve, CInferContext& ctx);
@@ -178,4 +180,6 @@ class CTypingGenericSupport : public CDestroyable {
                                                 CInferContext& ctx);
   String PrefixLiteralMember(const Term& scoped_expr, CScope& to_scope, CInferContext& ctx);
   String PrefixBuiltin(const Term& scoped_expr, CScope& to_scope, CInferContext& ctx);
+
+  OrderedSet<String> pieces_from_python_;  // which an override has split a hint into: callers hold views of them
 };

@@ -39,10 +39,11 @@ py::Ref<CScope> CTypingGenericSupport::SpecialFormScope(std::string_view sp_form
 
 std::optional<Answers> CTypingGenericSupport::ExpandSpecialForm(const Answer& single, CInferContext& ctx) {
   using enum SpecialForm;
-  SpecialForm form = SpecialFormOf(single);
-  if (form == kNone || form == kTuple || form == kTypeVar) return {};
+  if (!IsSpecialForm(single)) return {};
   py::Ref<CScope> cls = single->GetClassScope();  // a decorated def has none, and no subscripts either
   if (!cls || cls->LeafSubscripts().IsNone()) return {};
+  SpecialForm form = SpecialFormNamed(cls->name);
+  if (form == kTuple || form == kTypeVar) return {};
 
   Answers members;
   if (form != kOptional && form != kUnion && form != kType) return members;

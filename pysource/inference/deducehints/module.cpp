@@ -1,78 +1,32 @@
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/info_cache.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
 #include "pysource/inference/deducehints/lenient.hpp"
+#include "pysource/inference/deducehints/overrides.hpp"
 #include "pysource/inference/group.hpp"
+#include "pysource/records/namefacts/namefacts.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 
 using Support = CTypingGenericSupport;
-
-template <class T>
-struct CTypingGenericSupport::FromPython : CDestroyable::FromPython<T> {
-  using Text = std::string_view;
-  using MaybeAnswers = std::optional<Answers>;
-  using Bindings = py::DictOf<String, Term>;
-  using Ctx = CInferContext;
-
-  PY_OVERRIDES(bool, IsSpecialFormHintSingle, (const Answer& single), (single))
-  PY_OVERRIDES(bool, IsTypingGenericName, (const Answer& single), (single))
-  PY_OVERRIDES(bool, IsSpecializedTupleInstanceSingle, (const Answer& single), (single))
-  PY_OVERRIDES(bool, _IsSingleTypeVar, (const Answer& single), (single))
-  PY_OVERRIDES(bool, DoesSingleAllowAnything, (const Answer& single), (single))
-  PY_OVERRIDES(std::optional<std::vector<String>>, _GetTypeVarCanstructorGeneratedHintArgs, (const Answer& single),
-               (single))
-  PY_OVERRIDES(String, _GetNameFromTypeVarConstructorHint, (const Answer& single), (single))
-  PY_OVERRIDES_WITH(bool, IsTypingPyiDummyVariable, (const Term& name, const InfoBytes& records, Ctx& ctx),
-                    (name, records, ctx), (name, records, &ctx))
-  PY_OVERRIDES_WITH(MaybeAnswers, ExpandSpecialForm, (const Answer& single, Ctx& ctx), (single, ctx), (single, &ctx))
-  PY_OVERRIDES_WITH(MaybeAnswers, ResolveTypingGetItem, (const Answers& base, Text part, CScope* scope, Ctx& ctx),
-                    (base, part, scope, ctx), (Frozen{base}, part, scope, &ctx))
-  PY_OVERRIDES_WITH(Answers, _ResolveGetItemForSpecialForm, (Text name, Text trailer, CScope& scope, Ctx& ctx),
-                    (name, trailer, scope, ctx), (name, trailer, &scope, &ctx))
-  PY_OVERRIDES_WITH(MaybeAnswers, GetResolvedForTypingPrimitiveCall,
-                    (const Answer& callee, Text trailer, CScope& scope, Ctx& ctx), (callee, trailer, scope, ctx),
-                    (callee, trailer, &scope, &ctx))
-  PY_OVERRIDES_WITH(MaybeAnswers, _TypedAliasClassFromPyi, (Text target, Ctx& ctx), (target, ctx), (target, &ctx))
-  using T::IsTypeVar;
-  PY_OVERRIDES_WITH(bool, IsTypeVar, (const Term& term, Ctx& ctx), (term, ctx), (term, &ctx))
-  PY_OVERRIDES_WITH(Answers, ResolveUnboundTypeVar, (const Term& term, const Answer& single, Ctx& ctx),
-                    (term, single, ctx), (term, single, &ctx))
-  PY_OVERRIDES_WITH(Term, SubstituteBoundTypeVars, (const Term& hint, const Bindings& bindings, Ctx& ctx),
-                    (hint, bindings, ctx), (hint, bindings, &ctx))
-  PY_OVERRIDES_WITH(String, _PrefixSingleExpr, (const Term& expr, CScope& to, Ctx& ctx, bool literal),
-                    (expr, to, ctx, literal), (expr, &to, &ctx, literal))
-  PY_OVERRIDES_WITH(std::string, _PrefixSubscripts, (Text trailer, CScope& to, Ctx& ctx, CScope* from, bool literal),
-                    (trailer, to, ctx, from, literal), (trailer, &to, &ctx, from, literal))
-  PY_OVERRIDES_WITH(std::vector<Answer>, _FindAllClsOrDefSingles, (CScope & scope, char kind, Ctx& ctx, bool abort),
-                    (scope, kind, ctx, abort), (&scope, kind, &ctx, abort))
-  PY_OVERRIDES_WITH(Answers, GetTypeOfResolved, (const Answers& values, Ctx& ctx, bool typing), (values, ctx, typing),
-                    (Frozen{values}, &ctx, typing))
-  PY_OVERRIDES_WITH(bool, IsSingleResolvedAny, (const Answer& single, bool can_resolve, Ctx& ctx),
-                    (single, can_resolve, ctx), (single, can_resolve, &ctx))
-  PY_OVERRIDES_WITH(bool, IsAny, (const Term& term, Ctx& ctx), (term, ctx), (term, &ctx))
-  PY_OVERRIDES_WITH(bool, IsAnything, (const Term& term, Ctx& ctx), (term, ctx), (term, &ctx))
-};
 
 namespace {
 
 using AnswerFrozenset = py::Exact<&PyFrozenSet_Type>;
 
-Answers EachAnswer(PyObject* iterable) {  // None is not taken for an empty set
-  if (iterable == Py_None) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
-  return py::As<Answers>(iterable);
-}
-
 // ---- special forms
 
 String IsSpecialFormReturnsName(Support& support, PyObject* arg0, PyObject* arg1) {
   bool is_alone = arg1 == Py_None;
+  auto if_special = [&](const Location& loc, const String& name) {
+    return support._IsSpecialFormLocName(loc, name) ? name : String();
+  };
   if (auto* term = py::NativeOrNull<CFullyScopedName>(arg0))
-    return is_alone && support.IsSpecialForm(Term(term)) ? term->name : String();
-  if (auto* scope = py::NativeOrNull<CScope>(arg0))
-    return is_alone && support.IsSpecialForm(*scope) ? scope->name : String();
+    return is_alone && term->scope_name.empty() ? if_special(term->loc, term->name) : String();
+  if (auto* scope = py::NativeOrNull<CScope>(arg0)) return is_alone ? if_special(scope->loc, scope->name) : String();
   if (auto* single = py::NativeOrNull<CSingleResolvedInfo>(arg0)) {
     py::Assert(is_alone);
-    return is_alone ? support.IsSpecialFormReturnsName(Answer(single)) : String();
+    return is_alone ? support.Support::IsSpecialFormReturnsName(Answer(single)) : String();
   }
   if (PyAnySet_Check(arg0)) {
     Answers singles;
@@ -81,8 +35,15 @@ String IsSpecialFormReturnsName(Support& support, PyObject* arg0, PyObject* arg1
     singles.Sort();
     return support.IsSpecialFormReturnsName(singles);
   }
-  String name = py::As<String>(arg1);
-  return name && support.IsSpecialForm(py::As<Location>(arg0), name.view()) ? name : String();
+  return is_alone ? String() : if_special(py::As<Location>(arg0), py::As<String>(arg1));
+}
+
+bool IsSpecialForm(PyObject* support, PyObject* arg0, PyObject* arg1) {
+  return !py::CallMethod(support, py::Name<"IsSpecialFormReturnsName">(), arg0, arg1).IsNone();
+}
+
+String GetSpecialFormCanonicalName(Support& support, Term term, PyObject* ctx) {
+  return Lenient<&Support::GetSpecialFormCanonicalName>(support, term, py::As<CInferContext*>(ctx));
 }
 
 Answer GetSingleForSpecialFormName(Support& support, std::string_view name, bool instance, CInferContext& ctx,
@@ -91,7 +52,7 @@ Answer GetSingleForSpecialFormName(Support& support, std::string_view name, bool
   std::vector<std::pair<String, Term>> keywords;
   for (const Term& term : pos_sub_list) positional.push_back(Given<const Term&>::Real(support, term));
   for (auto [keyword, term] : kw_sub_list) keywords.emplace_back(keyword, Given<const Term&>::Real(support, term));
-  return support.GetSingleForSpecialFormName(name, instance, ctx, positional, keywords);
+  return support.Support::GetSingleForSpecialFormName(name, instance, ctx, positional, keywords);
 }
 
 std::vector<Frozen<Answers>> ResolveEachSubscript(Support& support, String subscripts, CScope& scope, bool hint,
@@ -99,19 +60,20 @@ std::vector<Frozen<Answers>> ResolveEachSubscript(Support& support, String subsc
   py::Assert(bool(subscripts));
   std::vector<Frozen<Answers>> each;
   if (subscripts)
-    for (Answers& answers : support._ResolveEachSubscript(subscripts, scope, hint, ctx)) each.push_back({answers});
+    for (Answers& answers : support.Support::_ResolveEachSubscript(subscripts, scope, hint, ctx))
+      each.push_back({answers});
   return each;
 }
 
 std::optional<Answers> ResolveTypingGetItem(Support& support, PyObject* base, std::string_view part, CScope* scope,
                                             CInferContext& ctx) {
   auto* result = py::NativeOrNull<CResolveResult>(base);
-  return support.Support::ResolveTypingGetItem(result ? result->resolved : EachAnswer(base), part, scope, ctx);
+  return support.Support::ResolveTypingGetItem(result ? result->resolved : Iterated(base), part, scope, ctx);
 }
 
 bool AreAllSubscriptsUnboundTypeVars(Support& support, std::string_view trailer, TypeVarNames non_typevars,
                                      TypeVarNames bound_typevars, CInferContext& ctx, CScope* scope) {
-  return support._AreAllSubscriptsUnboundTypeVars(trailer, &non_typevars, &bound_typevars, ctx, scope);
+  return support.Support::_AreAllSubscriptsUnboundTypeVars(trailer, &non_typevars, &bound_typevars, ctx, scope);
 }
 
 // ---- type variables
@@ -119,7 +81,8 @@ bool AreAllSubscriptsUnboundTypeVars(Support& support, std::string_view trailer,
 bool IsTypeVar(Support& support, PyObject* arg, CInferContext* ctx, PyObject* resolved) {
   if (auto* single = py::NativeOrNull<CSingleResolvedInfo>(arg)) return support._IsSingleTypeVar(Answer(single));
   if (PyAnySet_Check(arg)) resolved = arg;
-  if (resolved != Py_None || !py::NativeOrNull<CFullyScopedName>(arg)) return support.IsTypeVar(EachAnswer(resolved));
+  if (resolved != Py_None || !py::NativeOrNull<CFullyScopedName>(arg))
+    return support.Support::IsTypeVar(Iterated(resolved));
   if (!ctx) py::NoneHasNo("SubContext");
   return support.Support::IsTypeVar(Given<const Term&>::Real(support, py::As<Term>(arg)), *ctx);
 }
@@ -127,15 +90,14 @@ bool IsTypeVar(Support& support, PyObject* arg, CInferContext* ctx, PyObject* re
 void AddTypeVarNames(Support& support, std::string_view hint, CScope& scope, py::ListOf<String> ordered_names,
                      TypeVarNames& seen_names, CInferContext& ctx) {
   TypeVarNames found;
-  support._AddTypeVarNamesFromTypeExpr(hint, scope, found, seen_names, ctx);
+  support.Support::_AddTypeVarNamesFromTypeExpr(hint, scope, found, seen_names, ctx);
   if (!found.empty() && !ordered_names) py::NoneHasNo("append");
   for (const String& name : found) ordered_names.Append(name);
 }
 
-Term SubstituteBoundTypeVars(Support& support, const Term& hint, py::DictOf<String, Term> bindings,
-                             CInferContext& ctx) {
-  py::Length(bindings.OrNone());
-  return support.Support::SubstituteBoundTypeVars(hint, bindings, ctx);
+Term SubstituteBoundTypeVars(Support& support, Term hint, py::DictOf<String, Term> bindings, PyObject* ctx) {
+  if (py::Length(bindings.OrNone()) == 0) return hint;
+  return Lenient<&Support::SubstituteBoundTypeVars>(support, hint, bindings, py::As<CInferContext*>(ctx));
 }
 
 void RegisterTypeVarInfo(py::Module& m) {
@@ -167,23 +129,32 @@ std::optional<TextPieces> Members(const TextPieces& members) {
   return members.empty() ? std::nullopt : std::optional(members);
 }
 
-py::Object SplitPossibleVbarUnion(Support&, py::Str text, Py_ssize_t start, Py_ssize_t end, bool strip) {
+py::Object SplitPossibleVbarUnion(Support& support, py::Str text, Py_ssize_t start, Py_ssize_t end, bool strip) {
   py::Length(text);
-  return py::ToPython(Members(Support::SplitPossibleVbarUnion(String(AsStr(text, start, end)), strip)));
+  return py::ToPython(Members(support.Support::SplitPossibleVbarUnion(String(AsStr(text, start, end)), strip)));
 }
 
-Py_ssize_t FindNextUnionVbar(Support&, py::Str text, Py_ssize_t start, Py_ssize_t end) {
+Py_ssize_t FindNextUnionVbar(Support& support, py::Str text, Py_ssize_t start, Py_ssize_t end) {
   if (start >= end) return -1;
   py::Length(text);
   String up_to_end(AsStr(text, 0, end));
-  size_t bar = Support::_FindNextUnionVbar(up_to_end, Utf8Len(up_to_end.get(), 0, start));
+  size_t bar = support.Support::_FindNextUnionVbar(up_to_end, Utf8Len(up_to_end.get(), 0, start));
   return bar == std::string_view::npos ? -1 : CharOffsetForUtf8Offset(up_to_end.get(), bar);
 }
 
-std::pair<std::string_view, std::optional<TextPieces>> SplitHintName(Support&, std::string_view hint) {
-  if (py::gAssertions) py::Assert(Support::SplitPossibleVbarUnion(hint).empty());
-  auto [name, terms] = Support::SplitHintNameFromPossibleSubscripts(hint);
+std::pair<std::string_view, std::optional<TextPieces>> SplitHintName(Support& support, std::string_view hint) {
+  if (py::gAssertions) py::Assert(support.SplitPossibleVbarUnion(hint).empty());
+  auto [name, terms] = support.Support::SplitHintNameFromPossibleSubscripts(hint);
   return {name, terms};
+}
+
+Term AppendSubTerms(Support& support, Term expr, std::vector<Term> terms, PyObject* ctx) {
+  return Lenient<&Support::AppendSubTermsToExpr>(support, expr, terms, py::As<CInferContext*>(ctx));
+}
+
+void Init(Support& support, py::Object engine, PyObject* ana_mgr) {
+  py::Attr<"_fLocCache">(engine);  // what has none is no engine, None included
+  support.Init(py::As<CDeduceCore&>(engine), ana_mgr);
 }
 
 void RegisterSupport(py::Module& m) {
@@ -191,7 +162,7 @@ void RegisterSupport(py::Module& m) {
   py::Class<Support>(m, "CTypingGenericSupport")
       .Extends<CDestroyable>()
       .Open()
-      .Init<Lenient<&Support::Init>>({{"engine"}, {"ana_mgr"}})
+      .Init<Init>({{"engine"}, {"ana_mgr"}})
       .Method<&Support::_destroy_impl>("_destroy_impl")
       .ReadOnly<&Support::_fLocCache>("_fLocCache")
       .ReadOnly<&Support::_fEngine>("_fEngine")
@@ -202,11 +173,11 @@ void RegisterSupport(py::Module& m) {
       .ReadOnly<&Support::_fClassDetailsCache>("_fClassDetailsCache")
 
       .Method<IsSpecialFormReturnsName>("IsSpecialFormReturnsName", {{"arg0"}, {"arg1", nullptr}})
-      .Method<[](Support& s, PyObject* arg0, PyObject* arg1) { return bool(IsSpecialFormReturnsName(s, arg0, arg1)); }>(
-          "IsSpecialForm", {{"arg0"}, {"arg1", nullptr}})
-      .Method<Lenient<[](Support& s, const Answer& single, bool, PyObject*) { return s.GetSpecialFormName(single); }>>(
-          "GetSpecialFormName", {{"single_r"}, {"can_resolve"}, {"ctx"}})
-      .Method<Lenient<&Support::GetSpecialFormCanonicalName>>("GetSpecialFormCanonicalName", {{"term"}, {"ctx"}})
+      .Method<IsSpecialForm>("IsSpecialForm", {{"arg0"}, {"arg1", nullptr}})
+      .Method<Lenient<[](Support& s, const Answer& single, bool, PyObject*) {
+        return s.Support::GetSpecialFormName(single);
+      }>>("GetSpecialFormName", {{"single_r"}, {"can_resolve"}, {"ctx"}})
+      .Method<GetSpecialFormCanonicalName>("GetSpecialFormCanonicalName", {{"term"}, {"ctx"}})
       .Method<Lenient<&Support::IsSpecialFormHintSingle>>("IsSpecialFormHintSingle", {{"single"}})
       .Method<Lenient<&Support::IsTypingGenericName>>("IsTypingGenericName", {{"cls_single"}})
       .Method<Lenient<&Support::IsTypingPyiDummyVariable>>("IsTypingPyiDummyVariable",
@@ -238,7 +209,7 @@ void RegisterSupport(py::Module& m) {
       .Method<Lenient<&Support::_IsSingleTypeVar>>("_IsSingleTypeVar", {{"single"}})
       .Method<IsTypeVar>("IsTypeVar", {{"arg"}, {"ctx"}, {"resolved", nullptr}})
       .Method<[](Support& s, Term term, AnswerFrozenset resolved, CInferContext*) {
-        return s.GetTypeVarInfo(term, EachAnswer(resolved));
+        return s.Support::GetTypeVarInfo(term, Iterated(resolved));
       }>("GetTypeVarInfo", {{"type_var_term"}, {"resolved"}, {"ctx"}})
       .Method<Lenient<[](Support& s, Term term, const Answer& single, CInferContext& ctx) {
         return s.Support::ResolveUnboundTypeVar(term, single, ctx);
@@ -249,8 +220,8 @@ void RegisterSupport(py::Module& m) {
                                                                      {{"single_r"}})
       .Method<Lenient<AddTypeVarNames>>("_AddTypeVarNamesFromTypeExpr",
                                         {{"hint"}, {"parent_scope"}, {"ordered_names"}, {"seen_names"}, {"ctx"}})
-      .Method<Lenient<SubstituteBoundTypeVars>>("SubstituteBoundTypeVars",
-                                                {{"scoped_hint_expr"}, {"typevar_binding_dict"}, {"ctx"}})
+      .Method<SubstituteBoundTypeVars>("SubstituteBoundTypeVars",
+                                       {{"scoped_hint_expr"}, {"typevar_binding_dict"}, {"ctx"}})
 
       .Method<SplitPossibleVbarUnion>("SplitPossibleVbarUnion",
                                       {{"text"}, {"start", 0}, {"end", PY_SSIZE_T_MAX}, {"strip", true}})
@@ -262,18 +233,18 @@ void RegisterSupport(py::Module& m) {
           "_PrefixSubscripts", {{"trailer"}, {"to_scope"}, {"ctx"}, {"from_scope", nullptr}, {"in_literal", false}})
       .Method<Lenient<&Support::_PrefixSubExprList>>("_PrefixSubExprList",
                                                      {{"sub_term_list"}, {"to_scope"}, {"ctx"}, {"in_literal", false}})
-      .Method<Lenient<&Support::AppendSubTermsToExpr>>("AppendSubTermsToExpr",
-                                                       {{"scoped_expr"}, {"sub_term_list"}, {"ctx"}})
+      .Method<AppendSubTerms>("AppendSubTermsToExpr", {{"scoped_expr"}, {"sub_term_list"}, {"ctx"}})
 
       .Method<Lenient<&Support::_FindAllClsOrDefSingles>>("_FindAllClsOrDefSingles",
                                                           {{"scope"}, {"kind"}, {"ctx"}, {"abort_on_class", false}})
       .Method<&Support::RemoveRedundantSingles>("RemoveRedundantSingles", {{"resolved"}})
 
       .Method<Lenient<[](Support& s, PyObject* values, CInferContext& ctx, bool typing_type_semantics) {
-        return Frozen{s.Support::GetTypeOfResolved(EachAnswer(values), ctx, typing_type_semantics)};
+        return Frozen{s.Support::GetTypeOfResolved(Iterated(values), ctx, typing_type_semantics)};
       }>>("GetTypeOfResolved", {{"val_resolved"}, {"ctx"}, {"typing_type_semantics", true}})
-      .Method<Lenient<[](Support& s, const Answer& single, PyObject*) { return s._GetLiteralHintForSingle(single); }>>(
-          "_GetLiteralHintForSingle", {{"single"}, {"ctx"}})
+      .Method<Lenient<[](Support& s, const Answer& single, PyObject*) {
+        return s.Support::_GetLiteralHintForSingle(single);
+      }>>("_GetLiteralHintForSingle", {{"single"}, {"ctx"}})
       .Method<Lenient<&Support::GetMatchingLiterals>>("GetMatchingLiterals", {{"hint_term"}, {"ctx"}})
       .Method<Lenient<&Support::IsSingleResolvedAny>>("IsSingleResolvedAny", {{"single_r"}, {"can_resolve"}, {"ctx"}})
       .Method<Lenient<&Support::IsAny>>("IsAny", {{"term"}, {"ctx"}})
@@ -289,6 +260,10 @@ static void Start(py::Module& m) {
   RegisterTypeVarInfo(m);
   RegisterSupport(m);
   ImportInferenceGroup(m);
+  m.Import("", {"collections", "sys", "typing"});
+  m.Import("pysource.", {"manager"});
+  m.Import("vexabase.", {"location", "langaids"});
+  m.Add("scopenameops", scopenameops);
 }
 
 PY_MODULE(pysource, deducehints, Start)

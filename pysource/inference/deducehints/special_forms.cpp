@@ -11,8 +11,6 @@ static constexpr std::string_view kFormNames[] = {"",
 #undef FORM
 };
 
-std::string_view NameOf(SpecialForm form) { return kFormNames[size_t(form)]; }
-
 // This is asked of every name that is looked up: most are refused by their first letter.
 SpecialForm SpecialFormNamed(std::string_view scope_name) {
   if (scope_name.starts_with(kInstancePrefix)) scope_name.remove_prefix(kPrefixLen);
@@ -29,15 +27,9 @@ SpecialForm CTypingGenericSupport::SpecialFormOf(const Location& loc, std::strin
   return form != SpecialForm::kNone && Places().IsTypingLoc(loc) ? form : SpecialForm::kNone;
 }
 
-SpecialForm CTypingGenericSupport::SpecialFormOf(const Term& name) {
-  return name->scope_name.empty() ? SpecialFormOf(name->loc, name->name) : SpecialForm::kNone;
-}
-
-SpecialForm CTypingGenericSupport::SpecialFormOf(const CScope& scope) { return SpecialFormOf(scope.loc, scope.name); }
-
 SpecialForm CTypingGenericSupport::SpecialFormOf(const Answer& single) {
   char kind = single->kind();
-  if (kind == kInstanceKind) return SpecialFormOf(*single->scope);
+  if (kind == kInstanceKind) return SpecialFormOf(single->scope->loc, single->scope->name);
   if (!IsDefOrClassKind(kind) || !single->scope->IsTopLevelModule() || !Places().IsTypingLoc(single->loc()))
     return SpecialForm::kNone;
   if (kind != kClassKind && !single->HasDecorator("_SpecialForm") && !single->HasDecorator("_TypedCacheSpecialForm"))
@@ -45,16 +37,8 @@ SpecialForm CTypingGenericSupport::SpecialFormOf(const Answer& single) {
   return SpecialFormNamed(single->GetDefinedScope()->name);
 }
 
-SpecialForm CTypingGenericSupport::SpecialFormOf(const Answers& resolved) {
-  for (const Answer& single : resolved)
-    if (SpecialForm form = SpecialFormOf(single); form != SpecialForm::kNone) return form;
-  return SpecialForm::kNone;
-}
-
-bool CTypingGenericSupport::IsSpecialFormName(const Term& name) { return IsSpecialForm(name->loc, name->name.view()); }
-
 ScopeName CTypingGenericSupport::IsSpecialFormReturnsName(const Answer& single) {
-  if (!IsSpecialForm(single)) return {};
+  if (SpecialFormOf(single) == SpecialForm::kNone) return {};
   return single->kind() == kInstanceKind ? single->scope_name() : single->GetDefinedScopeName();
 }
 
@@ -66,8 +50,8 @@ ScopeName CTypingGenericSupport::IsSpecialFormReturnsName(const Answers& resolve
 
 String CTypingGenericSupport::GetSpecialFormName(const Answer& single_r) {
   if (!Places().IsTypingLoc(single_r->loc()) || (!single_r->IsFunction() && !single_r->IsClass())) return {};
-  SpecialForm form = SpecialFormNamed(single_r->GetDefinedScope()->name);
-  return form == SpecialForm::kNone ? String() : String(NameOf(form));
+  std::string_view name = CutSuffixes(single_r->GetDefinedScope()->name).plain;
+  return IsSpecialForm(single_r->loc(), name) ? String(name) : String();
 }
 
 String CTypingGenericSupport::GetSpecialFormCanonicalName(const Term& term, CInferContext& ctx) {

@@ -20,4 +20,3 @@ enum class SpecialForm : unsigned char {
 
 // Of "Optional", "Optional|0|[int]" or "TypeVar|0|:", whatever the file.
 SpecialForm SpecialFormNamed(std::string_view scope_name);
-std::string_view NameOf(SpecialForm form);  // "Optional"; empty for kNone

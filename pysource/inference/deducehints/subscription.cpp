@@ -31,7 +31,8 @@ Answers CTypingGenericSupport::SubscriptDetails(CDeducedTraits& details, std::st
   if (!cls && !py::NativeOrNull<CTypeAliasDetails>(details.self())) return {};
   CScope& defined = details.fDefinedScope.For("loc");
 
-  if (SpecialForm form = SpecialFormOf(defined); form != SpecialForm::kNone && form != SpecialForm::kTuple)
+  if (SpecialForm form = SpecialFormOf(defined.loc, defined.name);
+      form != SpecialForm::kNone && form != SpecialForm::kTuple)
     return _ResolveGetItemForSpecialForm(defined.name, part, scope, ctx);
   if (Places().IsBuiltinLoc(defined.loc) && defined.NameMatches("type", /*ignore_index=*/true))
     return _ResolveGetItemForSpecialForm("Type", part, scope, ctx);

@@ -66,7 +66,7 @@ py::SetOf<py::Object> CTypingGenericSupport::GetMatchingLiterals(const Term& hin
     std::string_view subscripts;
     if (std::string_view hint = single->GetTypeHintBytes(); hint.starts_with(kLiteralClass))
       subscripts = hint.substr(kLiteralClass.size());
-    else if (single->IsClass() && SpecialFormOf(*single->GetClassScope()) == SpecialForm::kLiteral)
+    else if (single->IsClass() && SpecialFormOf(single->loc(), single->GetClassScope()->name) == SpecialForm::kLiteral)
       subscripts = single->GetClassScope()->LeafSubscripts();
 
     for (std::string_view text : SplitSubscripts(subscripts)) {
