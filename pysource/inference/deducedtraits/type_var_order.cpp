@@ -3,6 +3,7 @@
 
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducedtraits/details_store.hpp"
+#include "pysource/inference/deducehints/hint_text.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 
@@ -108,6 +109,7 @@ _CDetailsStoreImpl::OrderedTypeVars _CDetailsStoreImpl::_FindDefOrderedTypeVars(
   py::Ref<CScope> hint_scope = single->GetDefinedScope().For("Parent").Parent();
   for (const py::Ref<CArgTextInfo>& parameter : def->arg_info_list)
     if (parameter->type_hint)
-      Typing()._AddTypeVarNamesFromTypeExpr(parameter->type_hint, hint_scope.For("ExprIn"), ordered, seen, ctx);
+      Typing()._AddTypeVarNamesFromTypeExpr(HintWithoutQuotes(parameter->type_hint), hint_scope.For("ExprIn"), ordered,
+                                            seen, ctx);
   return {{ordered.begin(), ordered.end()}, std::move(declared)};
 }

@@ -55,16 +55,19 @@ CTypingGenericSupport::SplitHint CTypingGenericSupport::SplitHintNameFromPossibl
   return {hint.substr(0, opening), NonNestedSplit(rest.substr(0, FindNonNestedByte(rest, ']')), ',', /*strip=*/true)};
 }
 
+std::string_view HintWithoutQuotes(std::string_view hint) {
+  bool has_triple_quotes = hint.size() >= 6 && (hint.starts_with("'''") || hint.starts_with("\"\"\""));
+  std::string_view quoted = has_triple_quotes ? hint.substr(2, hint.size() - 4) : hint;
+  if (!IsPlainlyQuoted(quoted)) return hint;
+  // What looks like the engine's own notation is just a string.
+  std::string_view named = StripStr(InsideBrackets(quoted));
+  return !named.empty() && (named[0] & 0x80 || IsIdentifierChar(named[0], /*initial=*/true)) ? named : hint;
+}
+
 Term CTypingGenericSupport::WithoutQuotes(const Term& hint) {
   Term inner = hint->name.starts_with("(:") ? hint->UnwrapAndPopPrefixes() : hint;
-  std::string_view text = inner->name;
-  if (text.size() >= 6 && (text.starts_with("'''") || text.starts_with("\"\"\"")))
-    text = text.substr(2, text.size() - 4);
-  if (!IsPlainlyQuoted(text)) return hint;
-  // What looks like the engine's own notation is just a string.
-  std::string_view named = StripStr(InsideBrackets(text));
-  bool is_name = !named.empty() && (named[0] & 0x80 || IsIdentifierChar(named[0], /*initial=*/true));
-  return is_name ? inner->scope->ExprIn(named, hint->type_hint) : hint;
+  std::string_view named = HintWithoutQuotes(inner->name);
+  return named.size() < inner->name.size() ? inner->scope->ExprIn(named, hint->type_hint) : hint;
 }
 
 // ---- substitution

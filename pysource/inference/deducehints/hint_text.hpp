@@ -13,6 +13,9 @@ inline bool IsPlainlyQuoted(std::string_view text) {  // 'a', but not 'a' 'b' or
   return text.size() >= 2 && (text[0] == '\'' || text[0] == '"') && text.find(text[0], 1) == text.size() - 1;
 }
 
+// Node of "Node"; the text itself when it is not one string literal that begins with a name.
+std::string_view HintWithoutQuotes(std::string_view hint);
+
 // One level of a walk into the subscripts of a hint, which a file can nest as deep as it likes.
 class HintNesting {
  public:

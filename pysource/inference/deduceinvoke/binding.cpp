@@ -33,6 +33,23 @@ Term CCallableSupport::_FindCompatibleTypeVarBinding(ValueTypes& value, _CHintIn
   return UnionOfClasses(value.types, scope, ctx);
 }
 
+// For a hint such as T | None: the variable stands for those types of the value that fit no other member.
+bool CCallableSupport::BindMemberOfUnion(const ValueTypes& value, _CHintInfo& hint, TypeVarBindings& bindings,
+                                         CInferContext& ctx) {
+  std::vector<HintInfo> members = hint.union_members;
+  HintNesting nesting;
+  if (members.empty() || value.types.empty() || nesting.IsTooDeep()) return false;
+  DetailsSet other_members = hint.GetDetailsSet(Store(), ctx);  // variables have no details
+  ValueTypes rest;
+  for (const Answer& type : value.types) {
+    Details details = Store().GetDetails(type, ctx);
+    if (!details || !_IsDetailsCompatible(*details, other_members, bindings, ctx)) rest.types.Add(type);
+  }
+  return rest.types.empty() || std::ranges::any_of(members, [&](const HintInfo& member) {
+           return Resolved(*member, ctx).type_var_info && IsTypesOfCompatible(rest, *member, bindings, ctx);
+         });
+}
+
 Term CCallableSupport::UnionOfClasses(const Answers& types, CScope& scope, CInferContext& ctx) {
   std::string text;
   for (const Answer& type : types) {

@@ -45,16 +45,26 @@ Answers TypesOfSubscript(CDeduceCore& engine, const Term& subscript, CInferConte
 
 }  // namespace
 
+// What is annotated with a `type` alias is an instance of that alias until it is opened.
+ValueTypes CCallableSupport::TypesOfValue(Answers value, CInferContext& ctx) {
+  auto is_of_alias = [](const Answer& single) {
+    return single->IsInstance(/*include_literals=*/false) && ScopeNameOps().IsTypeAliasPseudoName(single->scope_name());
+  };
+  if (std::ranges::any_of(value, is_of_alias)) Engine()._ReplaceTypingConstructs(value, {}, ctx);
+  return {Typing().GetTypeOfResolved(value, ctx)};
+}
+
 bool CCallableSupport::IsCompatible(const Answers& val_resolved, _CHintInfo& hint_info, TypeVarBindings& bindings,
                                     CInferContext& ctx) {
-  ValueTypes value{Typing().GetTypeOfResolved(val_resolved, ctx)};
+  ValueTypes value = TypesOfValue(val_resolved, ctx);
   return IsTypesOfCompatible(value, hint_info, bindings, ctx);
 }
 
 // It is enough that one of the value's types fits.
 bool CCallableSupport::IsTypesOfCompatible(ValueTypes& value, _CHintInfo& hint_info, TypeVarBindings& bindings,
                                            CInferContext& ctx) {
-  if (Resolved(hint_info, ctx).type_var_info) {
+  if (Resolved(hint_info, ctx).type_var_info && BindMemberOfUnion(value, hint_info, bindings, ctx)) return true;
+  if (hint_info.type_var_info) {
     Term binding = _FindCompatibleTypeVarBinding(value, hint_info, bindings, ctx);
     if (binding) bindings[hint_info.term.For("name").name] = binding;
     return bool(binding);

@@ -52,7 +52,7 @@ class CCallableSupport : public CDestroyable {
   CDetailsStore& Store() const { return _fDetailsStore.For("GetDetails"); }
   CPlaceStash& Places() const { return _fLocCache.For("IsBuiltinLoc"); }
 
-  void InitWith(CDeduceCore& engine, CTypingGenericSupport* typing_support, CDetailsStore* details_store);
+  void InitWith(CDeduceCore* engine, CTypingGenericSupport* typing_support, CDetailsStore* details_store);
 
   // ---- overloads.cpp
   py::Ref<_COverloadGroup> _GetOverloadGroup(std::span<const Answer> single_seq, CInferContext& ctx);
@@ -75,6 +75,7 @@ class CCallableSupport : public CDestroyable {
   std::optional<Answers> _ResolveBoundSelfValue(const Answer& def_single, CInferContext& ctx);
 
   // ---- compatibility.cpp. `wanted` are the details of a hint.
+  ValueTypes TypesOfValue(Answers value, CInferContext& ctx);
   bool IsCompatible(const Answers& val_resolved, _CHintInfo& hint_info, TypeVarBindings& bindings, CInferContext& ctx);
   bool IsTypesOfCompatible(ValueTypes& value, _CHintInfo& hint_info, TypeVarBindings& bindings, CInferContext& ctx);
   bool _IsDetailsCompatible(CDeducedTraits& value, const DetailsSet& wanted, TypeVarBindings& bindings,
@@ -93,6 +94,7 @@ class CCallableSupport : public CDestroyable {
   // ---- binding.cpp
   Term _FindCompatibleTypeVarBinding(ValueTypes& value, _CHintInfo& type_var, TypeVarBindings& bindings,
                                      CInferContext& ctx);
+  bool BindMemberOfUnion(const ValueTypes& value, _CHintInfo& hint, TypeVarBindings& bindings, CInferContext& ctx);
   Term UnionOfClasses(const Answers& types, CScope& scope, CInferContext& ctx);
   TypeVarBindings _GetBaseTypeVarSubstitutionDict(_COverload& overload, CInferContext& ctx);
   Answer SpecializeOverload(_COverload& overload, const TypeVarBindings& typevar_bindings, CInferContext& ctx);

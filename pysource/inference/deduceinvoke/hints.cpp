@@ -42,6 +42,14 @@ void CCallableSupport::Interpret(_CHintInfo& hint) {
   auto is_slice = [&](const Answer& single) { return IsBuiltinSlice(single, true, true); };
   hint.is_only_slice = hint.is_slice && std::ranges::all_of(resolved, is_slice);
   hint.SetTypeVarInfo(Typing().GetTypeVarInfo(hint.term, resolved));
+
+  hint.union_members.clear();
+  if (!hint.type_var_info || !hint.term) return;
+  // Subscripted and yet a variable is only Optional[T], Union[T, int] or their like.
+  TextPieces members = Typing().SplitPossibleVbarUnion(hint.term->name);
+  if (members.empty()) members = Typing().SplitHintNameFromPossibleSubscripts(hint.term->name).terms.value_or(members);
+  for (std::string_view member : members)
+    hint.union_members.push_back(py::New<_CHintInfo>(hint.term->scope->ExprIn(member), hint.group));
 }
 
 void _CHintInfo::SetTypeVarInfo(py::Ref<CTypeVarInfo> info) {

@@ -250,7 +250,7 @@ struct CallableSupportFaces {
         .Slot(Py_tp_doc, const_cast<char*>(" Support for specializing and calling callables (functions, methods,\n"
                                            "  classes (w/ __new__ / __init__), eventually / maybe lambdas, instances\n"
                                            "  w/ __call__ slots "))
-        .Init<Lenient<&Support::InitWith>>({{"engine"}, {"typing_support"}, {"details_store"}})
+        .Init<&Support::InitWith>({{"engine"}, {"typing_support"}, {"details_store"}})
         .Method<&Support::_destroy_impl>("_destroy_impl")
         .Method<&Support::Clear>("Clear")
         .ReadOnly<&Support::_fEngine>("_fEngine")
@@ -276,6 +276,7 @@ static void Start(py::Module& m) {
   m.Add("kCouldMatches", py::ToPython<Py_ssize_t>(kCouldMatches));
   m.Add("kDoesNotMatch", py::ToPython<Py_ssize_t>(kDoesNotMatch));
   ImportInferenceGroup(m);
+  m.Import("", {"typing", "sys"});
 }
 
 PY_MODULE(pysource, deduceinvoke, Start)

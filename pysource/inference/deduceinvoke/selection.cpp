@@ -38,7 +38,7 @@ MatchCode CCallableSupport::_MatchSingleArg(CArgTextInfo& invoke_arg, _CSingleOv
 
   _CCallableMatchData::Value& value = call._ResolveInvokeArg(invoke_arg, ctx);
   if (value.resolved.empty()) return hint->is_only_slice ? kDoesNotMatch : kCouldMatches;
-  if (!value.types) value.types = ValueTypes{Typing().GetTypeOfResolved(value.resolved, ctx)};
+  if (!value.types) value.types = TypesOfValue(value.resolved, ctx);
   if (IsTypesOfCompatible(*value.types, *hint, bindings, ctx)) return kMatches;
 
   // Functions and modules have no types here, and Any is of no class: nothing is known against them.

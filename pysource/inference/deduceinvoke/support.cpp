@@ -7,16 +7,16 @@
 #include "pysource/text/recencymap/recencymap.hpp"
 
 void CCallableSupport::Init(CDeduceCore& engine, CTypingGenericSupport& typing_support, CDetailsStore& details_store) {
-  InitWith(engine, &typing_support, &details_store);
+  InitWith(&engine, &typing_support, &details_store);
 }
 
-void CCallableSupport::InitWith(CDeduceCore& engine, CTypingGenericSupport* typing_support,
+void CCallableSupport::InitWith(CDeduceCore* engine, CTypingGenericSupport* typing_support,
                                 CDetailsStore* details_store) {
   CDestroyable::Init();
-  _fEngine = py::Ref<CDeduceCore>(&engine);
+  _fEngine = py::Ref<CDeduceCore>(engine);
   _fTypingSupportImpl = py::Ref<CTypingGenericSupport>(typing_support);
   _fDetailsStore = py::Ref<CDetailsStore>(details_store);
-  _fLocCache = engine._fLocCache;
+  _fLocCache = _fEngine.For("_fLocCache")._fLocCache;
   _fOverloadGroupCache = CContextAwareCache::New("OverloadGroupCache", 20000);
   _fUnpackedDefInfoCache = py::New<CRecencyMap>(10000);
 }
