@@ -92,6 +92,23 @@ def test_arguments_may_be_resolved_at_once(open_workspace):
     assert w.Resolve("lib.py", 5, "x") == [("function", "builtins", "len"), INT, ("instance", "lib", "Shop")]
 
 
+def test_a_called_expression_is_resolved_once_for_its_scope(open_workspace):
+    w, stats = open_workspace({"main.py": "import lib\nlib.f(1)\nlib.f(lib)\nlib.f(lib)\nlib.Shop(1 + 2)\n", "lib.py": LIB}), {}
+    blockreader._DbgSetScanStats(stats)
+    try:
+        learn(w, "main.py")
+    finally:
+        blockreader._DbgSetScanStats(None)
+    assert {event: count for (_, event), count in stats.items()} == {
+        "called-name": 4, "called-name-dup": 2, "called-name-memo-hit": 2, "called-arg-resolve": 3, "arg-name": 2, "arg-name-dup": 1}
+
+
+@pytest.mark.parametrize("hinted, common", [
+    ([{0, 1}, {1, 2}], {1}), ([{0}, {1}], None), ([{0}, None], None), ([], None)])
+def test_only_an_argument_that_every_callee_has_a_hint_for_is_skipped(hinted, common):
+    assert blockreader._FullyHintedArgIndexes([(None, 0, each and frozenset(each)) for each in hinted]) == common
+
+
 GENERIC = """\
 from typing import Generic, TypeVar
 K, V = TypeVar("K"), TypeVar("V")

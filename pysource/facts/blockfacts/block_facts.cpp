@@ -100,5 +100,6 @@ Facts CreateImplicitImportsInfo(const Location& mod_loc, const std::vector<std::
       imported = PrefixExprWithLocationAndScope(imported, loc, std::string_view(kModuleScopeName), false).view();
     info->_SetInfoBytes(name, InfoBytes(Utf8Concat({assigned, ";", imported})));
   }
+  info->FinishedBuilding();
   return info;
 }

@@ -129,6 +129,7 @@ class CBlockFacts final : public py::Instance {
     return from_import_star && (import_all_set ? !import_all_set.Contains(name) : name.starts_with('_'));
   }
   void _SetInfoBytes(const String& name, const InfoBytes& ibytes, bool inst = false);
+  void FinishedBuilding() {}  // builders call it when every field is set; nothing is left to do then
 
   FactsChange IsEquivalent(const CBlockFacts* other) const;
   bool IsArgOnlyRecord() const;  // holds nothing but what callers passed

@@ -153,7 +153,7 @@ struct BlockFactsFaces {
         .Method<&T::IsEquivalent>("IsEquivalent", {{"other"}})
         .Method<&T::IsArgOnlyRecord>("IsArgOnlyRecord")
         .Method<&Merge>("Merge", {{"to_merge"}, {"inst_only"}, {"add_to_merge_list", true}})
-        .Method<[](T&) {}>("FinishedBuilding")
+        .Method<&T::FinishedBuilding>("FinishedBuilding")
         .Method<&T::IsTransient>("IsTransient")
         .Method<&SetInfoBytes>("_SetInfoBytes", {{"name"}, {"ibytes"}, {"inst", false}})
         .Method<&SetDomainSeq>("_SetDomainSeq", {{"name"}, {"domain_seq"}, {"inst", false}})

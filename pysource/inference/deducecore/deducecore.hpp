@@ -28,6 +28,8 @@ class CSpecialCasedTypesSupport;
 class CTypingGenericSupport;
 class _CDetailsStoreImpl;
 
+bool IsValueKind(char kind);  // of the records that say what a name is, and that the engine resolves
+
 // Decides the conditions under which records were made: tests of sys.version_info, and hasattr(x, "name").
 class CSimpleConditionEvaluator : public CDestroyable {
  public:

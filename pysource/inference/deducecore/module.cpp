@@ -7,6 +7,8 @@
 py::Variable _gEmptyResolveResult;
 py::Variable _kDefInfoOnly, _kClassOrDefInfoOnly, _kFilterForResolveInfoBytes, kTypeHintKindFilter;
 
+bool IsValueKind(char kind) { return KindsOf(_kFilterForResolveInfoBytes)->KindMatches(kind); }
+
 namespace {
 
 template <auto field>

@@ -31,6 +31,7 @@ Facts BuildPseudoScopeFacts(const CDeducedTraits& details, CInferContext& ctx) {
                          PackedOps().PackTypeParameter(parameter->prefix.view(), parameter->expr.view(),
                                                        parameter->default_value.view()));
   if (scope->IsSpecialized()) facts->specialized_scope_name = scope->name;
+  facts->FinishedBuilding();
   return facts;
 }
 

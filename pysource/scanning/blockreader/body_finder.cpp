@@ -38,6 +38,8 @@ void _CScopeStackItem::Clear() {
   scope_name = ModuleScopeName();
   scope_def = containing_class_def = {};
   is_async_def = false;
+  not_parsed_count = 0;
+  scope_index = -1;
   EraseFirst(body);
   EraseFirst(decorator_logicals);
   if (py::Ref<CSingleScopePrimaryScanner> ending = scanner) ending->destroy();

@@ -24,6 +24,10 @@ class _CScopeStackItem final : public py::Instance {
   py::ListOf<py::Ref<CBlockFacts>> child_method_list;
   Logical containing_class_def;
 
+  // For whoever else walks scopes: the scanners only reset them.
+  Py_ssize_t not_parsed_count = 0;
+  Py_ssize_t scope_index = -1;
+
   PY_COLLECTED(py::Instance, scope_def, decorator_logicals, body, scanner, child_method_list, containing_class_def)
 
   _CScopeStackItem();

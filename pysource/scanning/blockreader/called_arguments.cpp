@@ -84,7 +84,7 @@ auto CSingleScopeSecondaryScanner::_GetArgInfoBytesList(std::string_view called_
   ArgRecords arguments;
   for (std::string_view text : SplitCallArguments(PackedOps().UnpackCalled(called_ibytes).second)) {
     const bool wanted = !skip.Contains(arguments.size()) && (IsSignedNumber(text) || IsAtomExpr(text));
-    if (wanted && _gDbgScanStats) _DbgCountScanHit(py::Name<"called-arg-resolve">());
+    if (wanted) CountScanHit("called-arg-resolve");
     arguments.push_back(wanted ? _GetInfoBytesForResolvedArgText(text, ctx) : InfoBytes());
   }
   return arguments;
@@ -110,7 +110,7 @@ InfoBytes CSingleScopeSecondaryScanner::_GetInfoBytesForResolvedArgText(std::str
 }
 
 InfoBytes CSingleScopeSecondaryScanner::RecordForExpression(std::string_view text, CInferContext& ctx) {
-  if (_gDbgScanStats) _DbgCountScanEvent(py::Name<"arg-name">(), _gDbgSeenArgs.get(), String(text).get());
+  CountScanEvent("arg-name", _gDbgSeenArgs, text);
   if (kLazyCalledArgEvaluation) return PrefixWithLocationAndScope(text, ScannedScope().loc, ScannedScope().name);
   const std::optional<Answers> resolved = _ResolveInThisScope(text, true, ctx);
   return resolved ? _GetInfoBytesForReducedResolved(*resolved) : InfoBytes();

@@ -29,10 +29,10 @@ bool CSingleScopeSecondaryScanner::_ScanCalledName(std::string_view name, std::s
 auto CSingleScopeSecondaryScanner::FindCallees(const Term& called, CInferContext& ctx)
     -> std::shared_ptr<const CalledMemo> {
   const std::string_view text = called->name;
-  if (_gDbgScanStats) _DbgCountScanEvent(py::Name<"called-name">(), _gDbgSeenCalled.get(), called->name.get());
+  CountScanEvent("called-name", _gDbgSeenCalled, text);
   if (auto known = _fCalledMemo.find(absl::string_view(text.data(), text.size())); known != _fCalledMemo.end()) {
     const std::shared_ptr<const CalledMemo> memo = known->second;
-    if (_gDbgScanStats) _DbgCountScanHit(py::Name<"called-name-memo-hit">());
+    CountScanHit("called-name-memo-hit");
     ctx.UpdateScopesSeen(memo->scopes_seen);
     ctx.UpdateResolvedImports(memo->resolved_imports);
     return memo;

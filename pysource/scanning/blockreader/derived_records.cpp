@@ -84,9 +84,11 @@ InfoBytes CSingleScopeSecondaryScanner::_PrefixInfoBytes(std::string_view ibytes
 
 void CSingleScopeSecondaryScanner::_SaveDerivedInfoDict() {
   std::vector<Facts> learned;
-  for (auto [target, derived] : DerivedInfoDict())
-    if (!derived.For("type_equivs").type_equivs.empty() || !derived->inst_type_equivs.empty())
-      learned.push_back(derived);
+  for (auto [target, derived] : DerivedInfoDict()) {
+    if (derived.For("type_equivs").type_equivs.empty() && derived->inst_type_equivs.empty()) continue;
+    derived->FinishedBuilding();
+    learned.push_back(derived);
+  }
   // Also without any: that is what drops the records of the scan before.
   Cache().AddBlockFactsListForSingleScan(fScope, fScanName, learned, !learned.empty());
   Cache().FinishedWithScans(fScope, fScanName);

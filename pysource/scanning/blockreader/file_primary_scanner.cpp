@@ -52,8 +52,9 @@ void CWholeFilePrimaryScanner::Init(Location loc, String scan_name, py::SetOf<Sc
   _fBodyFinder = {};
   fLogicalCache = {};
   fAnalysis = {};
-  fDestroyLogicalCache = fUpdateFromCacheCalled = false;
+  fScanAbandoned = fDestroyLogicalCache = fUpdateFromCacheCalled = false;
   _fAllScopeNames = py::SetOf<ScopeName>::New();
+  fReady = true;
 }
 
 void CWholeFilePrimaryScanner::_destroy_impl() {
@@ -61,11 +62,11 @@ void CWholeFilePrimaryScanner::_destroy_impl() {
 }
 
 ScanState CWholeFilePrimaryScanner::Scan(double end_time) {
-  if (fScanState != kReadyToScan) return fScanState;
+  if (!fReady || fScanState != kReadyToScan) return fScanState;
   DeferredScopesModified deferred(PerFile().fInfoCache.For("BeginDeferScopesModified"));
   if (ScanState state = PrepareLogicalList(end_time); state != kReadyToScan) return state;
   if (ScanLogicals(end_time)) return kTimedOut;
-  if (fScanState != kReadyToScan) return fScanState;  // abandoned by a handler that the saving ran
+  if (fScanAbandoned) return kScanAbandoned;  // by a handler that the saving ran
   _SetScanState(kFinishedScanning);
   FinishFile();
   return fScanState;
@@ -150,6 +151,7 @@ void CWholeFilePrimaryScanner::_CB_LogicalCacheModified(FileLogicalCache span_ca
 }
 
 void CWholeFilePrimaryScanner::AbandonScan() {
+  fScanAbandoned = true;
   _SetScanState(kScanAbandoned);
   PerFile().MarkIncomplete(ScannedScope().name);
 }

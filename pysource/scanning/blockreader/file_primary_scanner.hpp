@@ -53,6 +53,8 @@ class CWholeFilePrimaryScanner : public _CScannerBase {
   FileLogicalCache fLogicalCache;
   FileAnalysis fAnalysis;  // whose cache that is; without one the scanner has made the cache
   py::Ref<_CScopeBodyFinder> _fBodyFinder;
+  bool fReady = false;  // Init has run
+  bool fScanAbandoned = false;
   bool fDestroyLogicalCache = false;
   bool fUpdateFromCacheCalled = false;
 

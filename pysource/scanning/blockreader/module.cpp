@@ -17,25 +17,25 @@ class CNamedConstant:
         return self._fName
 )";
 
-constexpr struct {
-  const char* name;
-  const char* text;
-  NamedScanState& state;
-} kScanStates[] = {{"kFinishedScanning", "finished", kFinishedScanning},
-                   {"kReadyToScan", "ready-to-scan", kReadyToScan},
-                   {"kScanAbandoned", "scan-abandoned", kScanAbandoned},
-                   {"kTimedOut", "timed-out", kTimedOut},
-                   {"kWaitingForData", "waiting-for-data", kWaitingForData},
-                   {"kWaitingForScans", "waiting-for-scans", kWaitingForScans}};
-
 void AddScanStates(py::Module& m) {
+  struct State {
+    const char *name, *text;
+    NamedScanState* state;
+  };
+  State states[] = {{"kReadyToScan", "ready-to-scan", &kReadyToScan},
+                    {"kWaitingForData", "waiting-for-data", &kWaitingForData},
+                    {"kFinishedScanning", "finished", &kFinishedScanning},
+                    {"kTimedOut", "timed-out", &kTimedOut},
+                    {"kScanAbandoned", "scan-abandoned", &kScanAbandoned},
+                    {"kWaitingForScans", "waiting-for-scans", &kWaitingForScans}};
   PyObject* globals = PyModule_GetDict(m.get());
   py::Object::Take(PyRun_String(kNamedConstantSource, Py_file_input, globals, globals));
-  for (const auto& [name, text, state] : kScanStates) {
-    state.object = py::CallMethod(m.get(), py::Name<"CNamedConstant">(), text);
-    m.Add(name, state.object);
-    m.Entry(name, state.object);
+  for (const auto& [name, text, state] : states) {
+    state->object = py::CallMethod(m.get(), py::Name<"CNamedConstant">(), text);
+    m.Add(name, state->object);
   }
+  std::ranges::sort(states, {}, [](const State& each) { return std::string_view(each.name); });
+  for (const State& each : states) m.Entry(each.name, each.state->object);
 }
 
 void AddScannerBases(py::Module& m) {

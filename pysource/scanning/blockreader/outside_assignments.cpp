@@ -5,11 +5,7 @@
 #include "pysource/records/namefacts/namefacts.hpp"
 #include "pysource/scanning/blockreader/scope_secondary_scanner.hpp"
 
-extern py::Variable _kFilterForResolveInfoBytes;  // the kinds of record that say what a name is
-
 namespace {
-
-bool IsValueKind(char kind) { return py::Native<CKindFilter>(_kFilterForResolveInfoBytes.get())->KindMatches(kind); }
 
 bool HasRecordOfKind(const InfoBytes& records, char kind) {
   for (std::string_view record : NonNestedParts(records, ';'))

@@ -16,6 +16,7 @@ void _CPerFileInfo::Init(Location loc, py::SetOf<ScopeName> incomplete_scope_set
   fPyiFile = places.For("IsPyiLocation").IsPyiLocation(fLocation);
   py::Object analyzer = of_manager(fPyiFile ? py::Name<"fPyiLogicalAnalyzer">() : py::Name<"fLogicalAnalyzer">());
   fPGenAnalyzer = py::Ref<CPGenAnalyzer>(py::NativeOrNull<CPGenAnalyzer>(analyzer.get()));
+  fAstAnalyzer = fPGenAnalyzer ? py::Object() : analyzer;
   fPy3Grammar = fPyiFile || places->GetPythonMajorVersion() == 3;
   fPrimaryScanName = py::As<String>(of_manager(py::Name<"fPrimaryScanName">()));
   fScannerBodyStash = py::As<py::Ref<CScannerBodyStash>>(of_manager(py::Name<"fScannerBodyStash">()));

@@ -14,7 +14,8 @@ class _CPerFileInfo : public CDestroyable {
  public:
   Location fLocation;
   py::Ref<CInfoCache> fInfoCache;
-  py::Ref<CPGenAnalyzer> fPGenAnalyzer;  // empty when the manager's analyzer is of another kind
+  py::Ref<CPGenAnalyzer> fPGenAnalyzer;  // the manager's analyzer for this kind of file
+  py::Object fAstAnalyzer;               // or that, when it is of another class; the scanners can't work with it
   String fPrimaryScanName;
   py::Ref<CScannerBodyStash> fScannerBodyStash;
   py::DictOf<Logical, Logical> fSubScopeBody0;  // a def or class line -> the first line of its body, or None
@@ -25,8 +26,8 @@ class _CPerFileInfo : public CDestroyable {
   bool fPy3Grammar = false;
   absl::flat_hash_map<std::string, bool> fConditionParses;  // a stub repeats the same few conditions
 
-  PY_COLLECTED(CDestroyable, fLocation, fInfoCache, fPGenAnalyzer, fScannerBodyStash, fSubScopeBody0, fMatchedDiskMTime,
-               fEOLBlindChecksum, fIncompleteScopeSet, _fAnalysis)
+  PY_COLLECTED(CDestroyable, fLocation, fInfoCache, fPGenAnalyzer, fAstAnalyzer, fScannerBodyStash, fSubScopeBody0,
+               fMatchedDiskMTime, fEOLBlindChecksum, fIncompleteScopeSet, _fAnalysis)
 
   void Init(Location loc, py::SetOf<ScopeName> incomplete_scope_set);
   virtual FileAnalysis GetAnalysis();

@@ -82,6 +82,7 @@ InfoBytes CSingleScopePrimaryScanner::_ScanSingleScopeDefInBody(CStmtSpan& logic
   const ScopeName full_name =
       ScannedScope().IsTopLevelModule() ? local_name : JoinTwoScopeNames(ScannedScope().name, local_name);
   fTypeEquivs.NoteUse(name, NameTable::kSet, fLogicalIndex);
+  ++_fScopeNameSeenCount[local_name];
 
   const Logical body0 = IsDefLogical(&logical) ? _GetFirstLogicalFromBodyOfLogical(logical) : Logical();
   if (IsCommentLogical(body0.native())) AnalyzeSignatureComment(*body0);

@@ -58,11 +58,13 @@ ScanState CSingleScopePrimaryScanner::Scan(double end_time) {
 Facts CSingleScopePrimaryScanner::BuildFacts() {
   const FactsKey key = BlockFactsKey(fScope, PerFile().fPrimaryScanName, fScope);
   const auto disk_mtime = py::As<std::optional<double>>(PerFile().fMatchedDiskMTime);
+  fEntireScopeScanned = _fNotFound || fNotParsedCount == 0;
   if (_fNotFound) return py::New<CBlockFacts>(key, InfoBytes(""), disk_mtime, false, true);
-  auto facts = py::New<CBlockFacts>(key, _GetScopeDefInfoBytes(), disk_mtime, fNotParsedCount != 0);
+  auto facts = py::New<CBlockFacts>(key, _GetScopeDefInfoBytes(), disk_mtime, !fEntireScopeScanned);
   facts->type_equivs = fTypeEquivs.Finalize();
   facts->inst_type_equivs = fInstTypeEquivs.Finalize();
   if (RecordsByName domains = fDomains.Finalize(); !domains.empty()) facts->_domains = std::move(domains);
+  facts->FinishedBuilding();
   return facts;
 }
 

@@ -82,11 +82,13 @@ class CSingleScopePrimaryScanner final : public _CScannerBase {
 
   bool fScopeDefScanned = false;
   bool fBodyLogicalsScanned = false;
-  Py_ssize_t fLogicalIndex = 0;  // in fBody
+  bool fEntireScopeScanned = false;  // at the end: no line was left out for being edited
+  Py_ssize_t fLogicalIndex = 0;      // in fBody
   Py_ssize_t fNotParsedCount = 0;
   std::string fSelfDotName;  // "self." in a method
   NameTable fTypeEquivs, fInstTypeEquivs, fDomains;
-  std::string suffixed_;  // the record being stored; kept for its memory
+  absl::flat_hash_map<ScopeName, int> _fScopeNameSeenCount;  // for debugging: each nested scope should be met once
+  std::string suffixed_;                                     // the record being stored; kept for its memory
 
   CStmtSpan* ScopeDef() const { return fScopeDef.get() == _kNoValueLogical.get() ? nullptr : fScopeDef.native(); }
   bool IsMethod() const { return fContainingClassDef && fContainingClassDef.get() != _kNoValueLogical.get(); }

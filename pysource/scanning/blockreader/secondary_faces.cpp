@@ -139,6 +139,39 @@ void AddGenericSteps(py::Class<Scanner>& type) {
       }>("_OneArgMatches", {{"callable_single"}, {"arg_def"}, {"value_resolved"}, {"ctx"}});
 }
 
+// For help().
+void DescribeSteps() {
+  constexpr std::pair<const char*, const char*> kTexts[] = {
+      {"ExpandInfoPairList", "Makes one (name, record) pair of each record in the list, in place."},
+      {"_AddDerivedFor", "Whether things defined at a location take derived facts."},
+      {"_AddInfoForUsedArgs", "Records the arguments of a call on each of its callees."},
+      {"_CSingleScopeSecondaryScanner__DerivedInfo", "The derived record of a scope; None if it takes no more."},
+      {"_DerivedEntryForDef", "A callee as (derived record, offset of the arguments, hinted positions), or None."},
+      {"_GetArgInfoBytesList", "The record of each argument of a call; None where nothing is known."},
+      {"_GetInfoBytesForResolvedArgText", "The record of one argument, or None."},
+      {"_GuardTypesForResolved", "The types that the TypeGuard and TypeIs functions among the answers test for."},
+      {"_PrefixInfoBytes", "Records of the scanned scope, as the scope of a derived record must hold them."},
+      {"_PrimaryScansNeeded", "The primary scans that a context has found missing."},
+      {"_ProcessCalledResolved", "(callees, methods with type variables, guarded types) of a call; None: try again."},
+      {"_SaveDerivedInfoDict", "Stores what was learned, in place of what the scan before had."},
+      {"_ScanCalledName", "Learns from a call. True: try again."},
+      {"_ScanForSetAttr", "Learns from an assignment to an attribute. True: try again."},
+      {"_ScanSubscriptTarget", "Learns from an assignment to an item. True: try again."}};
+  for (const auto& [name, text] : kTexts) {
+    const py::Object method =
+        py::Object::Take(PyObject_GetAttrString(reinterpret_cast<PyObject*>(py::type<Scanner>), name));
+    reinterpret_cast<PyMethodDescrObject*>(method.get())->d_method->ml_doc = text;
+  }
+}
+
+// Of each entry only the hinted positions are read.
+Scanner::ArgIndexes FullyHintedArgIndexes(
+    std::vector<std::tuple<py::Object, py::Object, Scanner::ArgIndexes>> entries) {
+  DerivedList derived_list;
+  for (const auto& [derived, offset, hinted] : entries) derived_list.push_back({{}, 0, hinted});
+  return Scanner::_FullyHintedArgIndexes(derived_list);
+}
+
 void AddScopeScanner(py::Module& m) {
   py::Class<Scanner> type(m, "CSingleScopeSecondaryScanner");
   type.Extends<_CScannerBase>()
@@ -165,8 +198,8 @@ void AddScopeScanner(py::Module& m) {
   AddGuardAndAssignmentSteps(type);
   AddGenericSteps(type);
   type.Done();
-  m.Function<[](DerivedList derived_list) { return Scanner::_FullyHintedArgIndexes(derived_list); }>(
-      "_FullyHintedArgIndexes", {{"derived_list"}});
+  DescribeSteps();
+  m.Function<&FullyHintedArgIndexes>("_FullyHintedArgIndexes", {{"derived_list"}});
 }
 
 void AddSharedObjects(py::Module& m) {

@@ -1,6 +1,17 @@
 #include "pysource/scanning/blockreader/settings.hpp"
 
+#include "binding/by_name.hpp"
+
 py::Variable _gDbgScanStats, _gDbgSeenCalled, _gDbgSeenArgs;
+
+void CountScanHit(std::string_view event) {
+  if (_gDbgScanStats) py::Ask<"_DbgCountScanHit">(py::Loaded<"pysource.blockreader">(), String(event));
+}
+
+void CountScanEvent(std::string_view event, const py::Variable& seen, std::string_view key) {
+  if (_gDbgScanStats)
+    py::Ask<"_DbgCountScanEvent">(py::Loaded<"pysource.blockreader">(), String(event), py::Object(seen), String(key));
+}
 
 void _DbgSetScanStats(PyObject* stats) {
   _gDbgScanStats = py::Object::ShareUnlessNone(stats);

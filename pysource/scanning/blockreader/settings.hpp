@@ -16,6 +16,10 @@ inline bool kLazyCalledArgEvaluation = true;      // arguments are kept as text,
 extern py::Variable _gDbgScanStats;                  // empty while none are kept
 extern py::Variable _gDbgSeenCalled, _gDbgSeenArgs;  // sets of what was counted in this slice
 
+// What the scanners call. While statistics are kept they go to the module's functions below, which Python may replace.
+void CountScanHit(std::string_view event);
+void CountScanEvent(std::string_view event, const py::Variable& seen, std::string_view key);
+
 void _DbgSetScanStats(PyObject* stats);
 void _DbgCountScanHit(PyObject* event);
 void _DbgCountScanEvent(PyObject* event, PyObject* seen, PyObject* key);  // a key seen before counts as "-dup", too
