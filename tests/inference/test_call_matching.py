@@ -94,6 +94,18 @@ def test_arguments_are_paired_with_parameters(probe):
         assert (" ".join(pairs), match.match_code) == wanted
 
 
+def test_a_record_shows_the_same_container_until_it_has_more_to_say(probe):
+    resolved = probe.resolve("Cat")
+    hint = di._CHintInfo(probe.term("Cat"), resolved, False, None)
+    assert hint.resolved is resolved and hint.details_set is None
+    assert hint.GetDetailsSet(probe.calls._fDetailsStore, None) is hint.GetDetailsSet(None, None) is hint.details_set
+    with probe.context() as ctx:
+        call = probe.calls._ParseInvokeArgs("(Cat)", None, ctx)
+        assert call.resolved_for_invoke_arg == {}
+        (argument,) = call.invoke_arg_list
+        assert call._ResolveInvokeArg(argument, ctx) is call.resolved_for_invoke_arg[argument] == resolved
+
+
 def test_a_match_code_only_rises():
     match = di._CPerOverloadMatchData(None)
     codes = [match.AddArgMatchCode(code, None, None) or match.match_code for code in (0, 1, 2, 1, 3, 2)]

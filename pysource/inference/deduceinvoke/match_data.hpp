@@ -26,7 +26,7 @@ struct ArgPair {  // one of the two may be missing
 };
 using ArgPairs = absl::InlinedVector<ArgPair, 8>;
 
-class _CPerOverloadMatchData final : public py::Instance {
+class _CPerOverloadMatchData final : public CallRecord {
  public:
   static constexpr int kKept = 50;
 
@@ -34,7 +34,7 @@ class _CPerOverloadMatchData final : public py::Instance {
   MatchCode match_code = kUnknownIfMatches;
   TypeVarBindings typevar_binding_dict;
 
-  PY_COLLECTED(py::Instance, overload)
+  PY_COLLECTED(CallRecord, overload, shown)
 
   _CPerOverloadMatchData() = default;
   explicit _CPerOverloadMatchData(Overload overload) : overload(std::move(overload)) {}
@@ -44,7 +44,7 @@ class _CPerOverloadMatchData final : public py::Instance {
   void AddArgMatchCode(MatchCode code) { match_code = std::max(match_code, code); }
 };
 
-class _CCallableMatchData final : public py::Instance {
+class _CCallableMatchData final : public CallRecord {
  public:
   static constexpr int kKept = 20;
 
@@ -62,7 +62,7 @@ class _CCallableMatchData final : public py::Instance {
   std::forward_list<Value> resolved_for_invoke_arg;
   OrderedMap<Overload, py::Ref<_CPerOverloadMatchData>, 4> per_overload_dict;
 
-  PY_COLLECTED(py::Instance, _fCallableSupport)
+  PY_COLLECTED(CallRecord, _fCallableSupport, shown)
 
   _CCallableMatchData() = default;
   explicit _CCallableMatchData(CCallableSupport* callable_support);

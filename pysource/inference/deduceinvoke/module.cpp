@@ -10,6 +10,7 @@ struct CallableSupportFaces {
   using Ctx = CInferContext;
   using Call = _CCallableMatchData;
   using Group = py::Ref<_COverloadGroup>;
+  using Frozenset = py::Exact<&PyFrozenSet_Type>;
   using SubTerms = std::optional<std::vector<Term>>;
 
   // ---- Python reads the fields of a hint without asking, so what it is given is worked out in full.
@@ -56,6 +57,9 @@ struct CallableSupportFaces {
     HintInfo hint = py::New<_CHintInfo>(term);
     return allow_type_vars || s.TypeVarsOf(*hint, ctx).empty() ? Whole(s, hint, ctx) : nullptr;
   }
+  static bool AnyBuiltinSlice(Support& s, Frozenset resolved, bool find_class, bool find_instance) {
+    return s._AnyBuiltinSliceInResolved(Iterated(resolved), find_class, find_instance);
+  }
 
   static void RegisterOverloads(py::Class<Support>& support) {
     support.Method<Lenient<FindOverloadGroups>>("FindOverloadGroups", {{"resolved"}, {"ctx"}})
@@ -71,8 +75,7 @@ struct CallableSupportFaces {
         }>>("_OverloadForPerFileDef", {{"def_single"}, {"ctx"}})
         .Method<Lenient<CreateHintInfo>>("_CreateHintInfo", {{"term"}, {"allow_type_vars"}, {"ctx"}})
         .Method<Lenient<CreateArgData>>("_CreateSingleOverloadArgData", {{"arg_info"}, {"def_line_scope"}, {"ctx"}})
-        .Method<&Support::_AnyBuiltinSliceInResolved>("_AnyBuiltinSliceInResolved",
-                                                      {{"resolved"}, {"find_class"}, {"find_instance"}})
+        .Method<AnyBuiltinSlice>("_AnyBuiltinSliceInResolved", {{"resolved"}, {"find_class"}, {"find_instance"}})
         .Method<Lenient<[](Support& s, const Term& hint, Ctx& ctx) { return ListOrNone(s._FindTypeVars(hint, ctx)); }>>(
             "_FindTypeVars", {{"hint_term"}, {"ctx"}})
         .Method<Lenient<&Support::GetUnpackedDefInfo>>("GetUnpackedDefInfo", {{"single"}});
@@ -85,10 +88,10 @@ struct CallableSupportFaces {
     if (decorator == MethodDecorator::kNone) return {};
     return String(decorator == MethodDecorator::kStaticMethod ? "staticmethod" : "classmethod");
   }
-  static Term FindBinding(Support& s, Answers types, CTypeVarInfo& info, TypeVarBindings& bindings, Ctx& ctx) {
+  static Term FindBinding(Support& s, Frozenset types, CTypeVarInfo& info, TypeVarBindings& bindings, Ctx& ctx) {
     HintInfo type_var = py::New<_CHintInfo>();
     type_var->SetTypeVarInfo(py::Ref<CTypeVarInfo>(&info));
-    ValueTypes value{types};
+    ValueTypes value{Iterated(types)};
     return s._FindCompatibleTypeVarBinding(value, *type_var, bindings, ctx);
   }
 
@@ -120,8 +123,8 @@ struct CallableSupportFaces {
   static DetailsSet Wanted(Support& s, _CHintInfo& hint, Ctx& ctx) {
     return s.Resolved(hint, ctx).GetDetailsSet(s.Store(), ctx);
   }
-  static bool IsTypesOfCompatible(Support& s, Answers types, _CHintInfo& hint, TypeVarBindings& bindings, Ctx& ctx) {
-    ValueTypes value{types};
+  static bool IsTypesOfCompatible(Support& s, Frozenset types, _CHintInfo& hint, TypeVarBindings& bindings, Ctx& ctx) {
+    ValueTypes value{Iterated(types)};
     return s.IsTypesOfCompatible(value, hint, bindings, ctx);
   }
   template <auto test>

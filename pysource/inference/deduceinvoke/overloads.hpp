@@ -16,7 +16,14 @@ class _COverloadGroup;
 using HintInfo = py::Ref<_CHintInfo>;
 using GroupLink = std::shared_ptr<_COverloadGroup*>;  // null inside once the group is gone
 
-class _CHintInfo final : public py::Instance {
+// The records here keep native containers. Python gets a list, dict or set made of one, and the same object again as
+// long as that is still true to it.
+class CallRecord : public py::Instance {
+ public:
+  py::DictOf<py::Object, py::Object> shown;  // by field; absent until Python gives or reads one
+};
+
+class _CHintInfo final : public CallRecord {
  public:
   static constexpr int kKept = 50;
 
@@ -60,7 +67,7 @@ class _CSingleOverloadArgData final : public py::Instance {
 using Parameter = py::Ref<_CSingleOverloadArgData>;
 
 // One def. Its * and ** parameters are only flags.
-class _COverload final : public py::Instance {
+class _COverload final : public CallRecord {
  public:
   Answer def_single;
   py::Ref<CDefInfo> def_unpacked;
@@ -83,12 +90,12 @@ using Overload = py::Ref<_COverload>;
 using Overloads = absl::InlinedVector<Overload, 4>;
 
 // The defs of one name in one scope, in the order of the source.
-class _COverloadGroup final : public py::Instance {
+class _COverloadGroup final : public CallRecord {
  public:
   Overloads overload_list;
   bool has_list = true;  // Python can make one with None
 
-  PY_COLLECTED(py::Instance, cache_)
+  PY_COLLECTED(CallRecord, cache_, shown)
 
   ~_COverloadGroup() override;
   void StoreIn(CContextAwareCache& cache, py::Object key, CInferContext& sub_ctx);

@@ -9,6 +9,21 @@ namespace {
 
 py::Object SetOrNone(const TypeVarNames& names) { return names.empty() ? nullptr : py::ToPython(names); }
 
+// What Python gave or got for that field before if it equals `now`, else `now`.
+py::Object Show(CallRecord& record, auto field, const auto& now) {
+  if (!record.shown) record.shown = decltype(record.shown)::New();
+  py::Object key = py::ToPython(field), value = py::ToPython(now), before = record.shown.Get(key);
+  if (before && py::Equal(before.get(), value.get())) return before;
+  record.shown.Set(key, value);
+  return value;
+}
+
+template <class Record, py::Text name, auto Read>
+py::Object Shown(Record& record) {
+  return Show(record, py::Name<name>(), std::invoke(Read, record));
+}
+#define CONTAINER(Record, name, ...) Computed<Shown<Record, #name, __VA_ARGS__>>(#name)
+
 // Others read a record while they work, so it is never made anew.
 void InitOnlyOnce(bool is_made) {
   if (is_made) py::Raise(PyExc_TypeError, "a record can be initialized only once");
@@ -25,31 +40,34 @@ void InitHint(_CHintInfo& hint, Term term, py::Exact<&PyFrozenSet_Type> resolved
   hint.is_slice = is_slice;
   hint.typevar_names = py::As<TypeVarNames>(typevar_names);
   hint.is_resolved = hint.has_typevar_names = hint.is_from_python = true;
+  Show(hint, "resolved", resolved);
+  Show(hint, "typevar_names", typevar_names);
 }
+
+py::Object Resolved(_CHintInfo& hint) { return FrozenOrNone(hint.resolved); }
+py::Object TypeVarList(_CHintInfo& hint) { return py::ToPython(ListOrNone(hint.typevar_names)); }
 
 py::Object HintRepr(_CHintInfo& hint) {
   return py::Format("_CHintInfo(%R, resolved=%R, is_slice=%s, typevar_names=%R, details_set=%R)", hint.term.OrNone(),
-                    FrozenOrNone(hint.resolved).OrNone(), hint.is_slice ? "True" : "False",
-                    py::ToPython(ListOrNone(hint.typevar_names)).get(), py::ToPython(hint.details_set).get());
+                    Resolved(hint).OrNone(), hint.is_slice ? "True" : "False", TypeVarList(hint).get(),
+                    py::ToPython(hint.details_set).get());
 }
 
-DetailsSet GetDetailsSet(_CHintInfo& hint, CDetailsStore* store, CInferContext* ctx) {
-  if (hint.details_set) return *hint.details_set;
-  if (!store) py::NoneHasNo("GetHintDetailsSet");
-  if (!ctx) py::NoneHasNo("SubContext");
-  return hint.GetDetailsSet(*store, *ctx);
+py::Object GetDetailsSet(_CHintInfo& hint, py::Ref<CDetailsStore> store, CInferContext& ctx) {
+  DetailsSet details = hint.details_set ? *hint.details_set : hint.GetDetailsSet(store.For("GetHintDetailsSet"), ctx);
+  return Show(hint, "details_set", details);
 }
 
 void RegisterHints(py::Module& m) {
   py::Class<_CHintInfo>(m, "_CHintInfo")
       .Init<InitHint>({{"term"}, {"resolved"}, {"is_slice"}, {"typevar_names"}})
       .Repr<HintRepr>()
-      .Method<GetDetailsSet>("GetDetailsSet", {{"details_store"}, {"ctx"}})
+      .Method<Lenient<GetDetailsSet>>("GetDetailsSet", {{"details_store"}, {"ctx"}})
       .ReadOnly<&_CHintInfo::term>("term")
-      .Computed<[](_CHintInfo& hint) { return FrozenOrNone(hint.resolved); }>("resolved")
+      .CONTAINER(_CHintInfo, resolved, Resolved)
       .ReadOnly<&_CHintInfo::is_slice>("is_slice")
-      .Computed<[](_CHintInfo& hint) { return ListOrNone(hint.typevar_names); }>("typevar_names")
-      .ReadOnly<&_CHintInfo::details_set>("details_set")
+      .CONTAINER(_CHintInfo, typevar_names, TypeVarList)
+      .CONTAINER(_CHintInfo, details_set, &_CHintInfo::details_set)
       .Done();
 
   using Data = _CSingleOverloadArgData;
@@ -93,6 +111,13 @@ void InitOverload(_COverload& overload, Answer def_single, py::Ref<CDefInfo> def
   overload.return_hint->typevar_names = py::As<TypeVarNames>(typevar_names_in_return_hint.get());
   overload.return_hint->has_typevar_names = true;
   overload.CountParameters();
+  Show(overload, "pos_arg_list", pos_arg_list);
+  Show(overload, "kw_arg_dict", kw_arg_dict);
+  Show(overload, "typevar_names_in_return_hint", typevar_names_in_return_hint);
+}
+
+py::Object ReturnTypeVarNames(_COverload& overload) {
+  return overload.return_hint ? SetOrNone(overload.return_hint->typevar_names) : nullptr;
 }
 
 py::Object AllArgTypeVarNames(_COverload& overload) {
@@ -122,20 +147,18 @@ void RegisterOverloads(py::Module& m) {
       .Repr<[](_COverload& overload) { return py::Format("_COverload(%R)", overload.def_single.OrNone()); }>()
       .ReadOnly<&_COverload::def_single>("def_single")
       .ReadOnly<&_COverload::def_unpacked>("def_unpacked")
-      .ReadOnly<&_COverload::pos_arg_list>("pos_arg_list")
-      .ReadOnly<&_COverload::kw_arg_dict>("kw_arg_dict")
+      .CONTAINER(_COverload, pos_arg_list, &_COverload::pos_arg_list)
+      .CONTAINER(_COverload, kw_arg_dict, &_COverload::kw_arg_dict)
       .ReadOnly<&_COverload::has_kw_arg>("has_kw_arg")
       .ReadOnly<&_COverload::has_varargs_arg>("has_varargs_arg")
       .ReadOnly<&_COverload::bound_self_arg>("bound_self_arg")
-      .Computed<[](_COverload& overload) {
-        return overload.return_hint ? SetOrNone(overload.return_hint->typevar_names) : nullptr;
-      }>("typevar_names_in_return_hint")
+      .CONTAINER(_COverload, typevar_names_in_return_hint, ReturnTypeVarNames)
       .ReadOnly<&_COverload::type_hint_count>("type_hint_count")
-      .Computed<AllArgTypeVarNames>("all_arg_typevar_names")
+      .CONTAINER(_COverload, all_arg_typevar_names, AllArgTypeVarNames)
       .Computed<AnySliceHint>("any_slice_hint")
       .ReadOnly<&_COverload::min_arg_count>("min_arg_count")
       .ReadOnly<&_COverload::max_arg_count>("max_arg_count")
-      .ReadOnly<&_COverload::all_arg_list>("all_arg_list")
+      .CONTAINER(_COverload, all_arg_list, &_COverload::all_arg_list)
       .Done();
 
   py::Class<_COverloadGroup>(m, "_COverloadGroup")
@@ -144,9 +167,10 @@ void RegisterOverloads(py::Module& m) {
         InitOnlyOnce(!group.overload_list.empty());
         group.overload_list = WithoutNone(overload_list);
         group.has_list = bool(overload_list);
+        Show(group, "overload_list", overload_list);
       }>({{"overload_list"}})
       .Repr<[](_COverloadGroup& group) { return py::Format("_COverloadGroup(%R)", OverloadList(group).OrNone()); }>()
-      .Computed<OverloadList>("overload_list")
+      .CONTAINER(_COverloadGroup, overload_list, OverloadList)
       .Done();
 }
 
@@ -168,10 +192,18 @@ void AddArgMatchCode(Match& match, Py_ssize_t code, _CSingleOverloadArgData*, CA
   match.AddArgMatchCode(MatchCode(code));
 }
 
+py::Object PositionalArguments(Call& call) { return call.is_parsed ? py::ToPython(call.invoke_arg_list) : nullptr; }
+py::Object KeywordArguments(Call& call) { return call.is_parsed ? py::ToPython(call.invoke_kw_dict) : nullptr; }
+py::Object NothingFillsIt(Call&) { return py::MakeDict(); }
+
+py::Object ResolveArgument(Call& call, CArgTextInfo& argument, CInferContext& ctx) {
+  return Show(call, &argument, Frozen{call._ResolveInvokeArg(argument, ctx).resolved});
+}
+
 py::Object ResolvedForInvokeArg(Call& call) {
   auto values = py::DictOf<Argument, py::Object>::New();
   for (const Call::Value& value : call.resolved_for_invoke_arg)
-    values.Set(value.argument, FrozenOrNone(value.resolved));
+    values.Set(value.argument, Show(call, value.argument, Frozen{value.resolved}));
   return values;
 }
 
@@ -185,7 +217,7 @@ void RegisterMatchData(py::Module& m) {
       .Method<AddArgMatchCode>("AddArgMatchCode", {{"match_code"}, {"overload_arg"}, {"invoke_arg"}})
       .ReadOnly<&Match::overload>("overload")
       .ReadOnly<&Match::match_code>("match_code")
-      .ReadOnly<&Match::typevar_binding_dict>("typevar_binding_dict")
+      .CONTAINER(Match, typevar_binding_dict, &Match::typevar_binding_dict)
       .Done();
 
   py::Class<Call>(m, "_CCallableMatchData")
@@ -197,19 +229,15 @@ void RegisterMatchData(py::Module& m) {
       .Method<Lenient<[](Call& call, Overload overload, CInferContext& ctx) {
         return Parsed(call).SliceArgsMatch(overload, ctx);
       }>>("SliceArgsMatch", {{"overload"}, {"ctx"}})
-      .Method<Lenient<[](Call& call, CArgTextInfo& argument, CInferContext& ctx) {
-        return Frozen{call._ResolveInvokeArg(argument, ctx).resolved};
-      }>>("_ResolveInvokeArg", {{"invoke_arg"}, {"ctx"}})
+      .Method<Lenient<ResolveArgument>>("_ResolveInvokeArg", {{"invoke_arg"}, {"ctx"}})
       .Method<Lenient<&Call::_IsInvokeArgSlice>>("_IsInvokeArgSlice", {{"invoke_arg"}, {"ctx"}})
       .ReadOnly<&Call::_fCallableSupport>("_fCallableSupport")
-      .Computed<[](Call& call) { return call.is_parsed ? py::ToPython(call.invoke_arg_list) : nullptr; }>(
-          "invoke_arg_list")
-      .Computed<[](Call& call) { return call.is_parsed ? py::ToPython(call.invoke_kw_dict) : nullptr; }>(
-          "invoke_kw_dict")
+      .CONTAINER(Call, invoke_arg_list, PositionalArguments)
+      .CONTAINER(Call, invoke_kw_dict, KeywordArguments)
       .ReadOnly<&Call::invoke_args_unparsable>("invoke_args_unparsable")
-      .Computed<[](Call&) { return py::MakeDict(); }>("value_list_for_invoke_arg")  // nothing fills it
-      .Computed<ResolvedForInvokeArg>("resolved_for_invoke_arg")
-      .ReadOnly<&Call::per_overload_dict>("per_overload_dict")
+      .CONTAINER(Call, value_list_for_invoke_arg, NothingFillsIt)
+      .CONTAINER(Call, resolved_for_invoke_arg, ResolvedForInvokeArg)
+      .CONTAINER(Call, per_overload_dict, &Call::per_overload_dict)
       .Done();
 }
 
