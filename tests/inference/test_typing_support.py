@@ -47,6 +47,7 @@ def test_hints_are_split_at_bars_and_subscripts(probe):
         "A[int][str]": ("A", ["int"]),
         "A[int, str": ("A", ["int", "str"]),
         "[int]": ("", ["int"]),
+        "A[]": ("A", []),
     }
     assert {hint: probe.typing.SplitHintNameFromPossibleSubscripts(hint) for hint in subscripted} == subscripted
 

@@ -96,6 +96,7 @@ class CTypingGenericSupport : public CDestroyable {
                                                       CScope* subscript_scope, CInferContext& ctx);
   virtual Answers _ResolveGetItemForSpecialForm(std::string_view special_form_name, std::string_view getitem_trailer,
                                                 CScope& scope, CInferContext& ctx);
+  Answers BoolClass();  // what TypeGuard[X] and TypeIs[X] are
   virtual bool _AreAllSubscriptsUnboundTypeVars(std::string_view get_item_trailer, const TypeVarNames* non_typevars,
                                                 const TypeVarNames* bound_typevars, CInferContext& ctx,
                                                 CScope* scope = nullptr);

@@ -57,7 +57,7 @@ std::optional<Answers> CTypingGenericSupport::ExpandSpecialForm(const Answer& si
 std::vector<Answers> CTypingGenericSupport::_ResolveEachSubscript(std::string_view subscripts, CScope& scope, bool hint,
                                                                   CInferContext& ctx) {
   std::vector<Answers> each;
-  for (std::string_view term : NonNestedSplit(InsideBrackets(subscripts), ',', /*strip=*/true))
+  for (std::string_view term : SplitAtCommas(InsideBrackets(subscripts)))
     each.push_back(term.empty() ? Answers() : Engine().Resolve(scope.ExprIn(term, hint), ctx));
   return each;
 }
@@ -72,9 +72,7 @@ Answers CTypingGenericSupport::_ResolveGetItemForSpecialForm(std::string_view sp
   switch (form) {
     case kTypeGuard:
     case kTypeIs:
-      if (Location builtins = Places().GetBuiltinLoc())
-        answers.Add(CreateSingleResolvedForClass(builtins, BuiltinTypeNames().kBoolClass));
-      return answers;
+      return BoolClass();
 
     case kUnion:
     case kOptional:
@@ -96,6 +94,11 @@ Answers CTypingGenericSupport::_ResolveGetItemForSpecialForm(std::string_view sp
       std::string subscripts = _PrefixSubscripts(getitem_trailer, *GlobalScope(typing), ctx, &scope, form == kLiteral);
       return {CreateSingleResolvedForClass(typing, ScopeName(StrConcat({name.view(), subscripts})))};
   }
+}
+
+Answers CTypingGenericSupport::BoolClass() {
+  Location builtins = Places().GetBuiltinLoc();
+  return builtins ? Answers{CreateSingleResolvedForClass(builtins, BuiltinTypeNames().kBoolClass)} : Answers();
 }
 
 // Where a type is expected, a string names one.

@@ -52,7 +52,7 @@ CTypingGenericSupport::SplitHint CTypingGenericSupport::SplitHintNameFromPossibl
   Py_ssize_t opening = FindNonNestedByte(hint, '[');
   if (opening < 0) return {hint, std::nullopt};
   std::string_view rest = hint.substr(opening + 1);
-  return {hint.substr(0, opening), NonNestedSplit(rest.substr(0, FindNonNestedByte(rest, ']')), ',', /*strip=*/true)};
+  return {hint.substr(0, opening), SplitAtCommas(rest.substr(0, FindNonNestedByte(rest, ']')))};
 }
 
 std::string_view HintWithoutQuotes(std::string_view hint) {

@@ -71,6 +71,14 @@ std::optional<Answers> ResolveTypingGetItem(Support& support, PyObject* base, st
   return support.Support::ResolveTypingGetItem(result ? result->resolved : Iterated(base), part, scope, ctx);
 }
 
+Answers ResolveGetItemForSpecialForm(Support& support, std::string_view name, String trailer, CScope* scope,
+                                     CInferContext& ctx) {
+  ScopeName form = EnsureScopeNameIndicies(name);
+  if (form == "TypeGuard|0|" || form == "TypeIs|0|") return support.BoolClass();  // needs no subscripts
+  py::Length(trailer.get());
+  return support.Support::_ResolveGetItemForSpecialForm(name, trailer, py::Ref<CScope>(scope).For("ExprIn"), ctx);
+}
+
 bool AreAllSubscriptsUnboundTypeVars(Support& support, std::string_view trailer, TypeVarNames non_typevars,
                                      TypeVarNames bound_typevars, CInferContext& ctx, CScope* scope) {
   return support.Support::_AreAllSubscriptsUnboundTypeVars(trailer, &non_typevars, &bound_typevars, ctx, scope);
@@ -87,8 +95,9 @@ bool IsTypeVar(Support& support, PyObject* arg, CInferContext* ctx, PyObject* re
   return support.Support::IsTypeVar(Given<const Term&>::Real(support, py::As<Term>(arg)), *ctx);
 }
 
-void AddTypeVarNames(Support& support, std::string_view hint, CScope& scope, py::ListOf<String> ordered_names,
+void AddTypeVarNames(Support& support, String hint, CScope& scope, py::ListOf<String> ordered_names,
                      TypeVarNames& seen_names, CInferContext& ctx) {
+  py::Length(hint.get());
   TypeVarNames found;
   support.Support::_AddTypeVarNamesFromTypeExpr(hint, scope, found, seen_names, ctx);
   if (!found.empty() && !ordered_names) py::NoneHasNo("append");
@@ -121,6 +130,16 @@ void RegisterTypeVarInfo(py::Module& m) {
       .ReadOnly<&Info::variance>("variance")
       .ReadOnly<&Info::default_value>("default")
       .Done();
+}
+
+// ---- values
+
+Frozen<Answers> GetTypeOfResolved(Support& support, PyObject* values, CInferContext& ctx, bool typing_type_semantics) {
+  Answers singles;
+  for (const Answer& single : py::As<std::vector<Answer>>(values))
+    singles.Add(Given<const Answer&>::Real(support, single));
+  if (PyAnySet_Check(values)) singles.Sort();
+  return {support.Support::GetTypeOfResolved(singles, ctx, typing_type_semantics)};
 }
 
 // ---- the text of hints. Python's positions count characters.
@@ -192,9 +211,8 @@ void RegisterSupport(py::Module& m) {
 
       .Method<Lenient<ResolveTypingGetItem>>("ResolveTypingGetItem",
                                              {{"base_resolved"}, {"part"}, {"subscript_scope"}, {"ctx"}})
-      .Method<Lenient<[](Support& s, Text name, String trailer, CScope& scope, CInferContext& ctx) {
-        return s.Support::_ResolveGetItemForSpecialForm(name, trailer, scope, ctx);
-      }>>("_ResolveGetItemForSpecialForm", {{"special_form_name"}, {"getitem_trailer"}, {"scope"}, {"ctx"}})
+      .Method<Lenient<ResolveGetItemForSpecialForm>>("_ResolveGetItemForSpecialForm",
+                                                     {{"special_form_name"}, {"getitem_trailer"}, {"scope"}, {"ctx"}})
       .Method<Lenient<AreAllSubscriptsUnboundTypeVars>>(
           "_AreAllSubscriptsUnboundTypeVars",
           {{"get_item_trailer"}, {"non_typevars"}, {"bound_typevars"}, {"ctx"}, {"scope", nullptr}})
@@ -239,9 +257,8 @@ void RegisterSupport(py::Module& m) {
                                                           {{"scope"}, {"kind"}, {"ctx"}, {"abort_on_class", false}})
       .Method<&Support::RemoveRedundantSingles>("RemoveRedundantSingles", {{"resolved"}})
 
-      .Method<Lenient<[](Support& s, PyObject* values, CInferContext& ctx, bool typing_type_semantics) {
-        return Frozen{s.Support::GetTypeOfResolved(Iterated(values), ctx, typing_type_semantics)};
-      }>>("GetTypeOfResolved", {{"val_resolved"}, {"ctx"}, {"typing_type_semantics", true}})
+      .Method<Lenient<GetTypeOfResolved>>("GetTypeOfResolved",
+                                          {{"val_resolved"}, {"ctx"}, {"typing_type_semantics", true}})
       .Method<Lenient<[](Support& s, const Answer& single, PyObject*) {
         return s.Support::_GetLiteralHintForSingle(single);
       }>>("_GetLiteralHintForSingle", {{"single"}, {"ctx"}})

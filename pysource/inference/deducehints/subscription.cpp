@@ -75,7 +75,7 @@ bool CTypingGenericSupport::_AreAllSubscriptsUnboundTypeVars(std::string_view ge
                                                              const TypeVarNames* bound_typevars, CInferContext& ctx,
                                                              CScope* scope) {
   py::Ref<CScope> written_in = scope ? py::Ref<CScope>(scope) : WholeExprScope(ctx);
-  for (std::string_view piece : NonNestedSplit(InsideBrackets(get_item_trailer), ',', /*strip=*/true)) {
+  for (std::string_view piece : SplitAtCommas(InsideBrackets(get_item_trailer))) {
     String text(piece);
     if ((non_typevars && non_typevars->Contains(text)) || (bound_typevars && bound_typevars->Contains(text)))
       return false;
@@ -106,7 +106,7 @@ std::optional<Answers> CTypingGenericSupport::GetResolvedForTypingPrimitiveCall(
   if (callee.ends_with(".__init__|0|") || callee.ends_with(".__new__|0|")) callee = ParentScopeName(callee);
   if (callee != "_SpecialGenericAlias|0|") return {};
 
-  TextPieces arguments = NonNestedSplit(InsideBrackets(trailer), ',', /*strip=*/true);
+  TextPieces arguments = SplitAtCommas(InsideBrackets(trailer));
   if (arguments.empty() || arguments[0].empty()) return {};
   if (std::optional<Answers> from_stub = _TypedAliasClassFromPyi(arguments[0], ctx)) return from_stub;
   return Engine().Resolve(scope.ExprIn(arguments[0]), ctx);

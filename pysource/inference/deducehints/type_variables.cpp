@@ -16,7 +16,7 @@ bool ReadTypeParameter(std::string_view record, CTypeVarInfo& info) {
   py::Ref<CUnpackedDeclTypeParam> param = PackedOps().UnpackTypeParameter(record);
   if (param->prefix) return false;
   if (const String& expr = param->expr) {
-    if (IsTupleLiteral(expr)) info.constraint_list = AsStrings(NonNestedSplit(InsideBrackets(expr), ',', true));
+    if (IsTupleLiteral(expr)) info.constraint_list = AsStrings(SplitAtCommas(InsideBrackets(expr)));
     else (PyUnicode_IsIdentifier(expr.get()) ? info.upper_bound : info.loose_bound) = expr;
   }
   info.default_value = param->default_value;
@@ -102,7 +102,7 @@ std::optional<std::vector<String>> CTypingGenericSupport::_GetTypeVarCanstructor
   if (!hint.starts_with(kConstructor)) return {};
   hint.remove_prefix(kConstructor.size());
   if (!hint.starts_with('(') || !hint.ends_with(')')) return {};
-  return AsStrings(NonNestedSplit(InsideBrackets(hint), ','));
+  return AsStrings(SplitAtCommas(InsideBrackets(hint), /*strip=*/false));
 }
 
 String CTypingGenericSupport::_GetNameFromTypeVarConstructorHint(const Answer& single_r) {

@@ -207,13 +207,14 @@ struct CallableSupportFaces {
   static int MatchOverload(Support& s, Overload overload, Call& call, bool, Ctx& ctx) {
     return Verdict(s.GetMatchForInvocation(overload, Parsed(call), ctx)->match_code);
   }
-  static void VisitArg(Support& s, _CPerOverloadMatchData& match, Call& call, _CSingleOverloadArgData* parameter,
-                       CArgTextInfo* argument, Ctx& ctx) {
-    s._VisitArgDuringMatch(match, call, {parameter, argument}, ctx);
+  static void VisitArg(Support& s, _CPerOverloadMatchData& match, py::Ref<Call> call,
+                       _CSingleOverloadArgData* parameter, CArgTextInfo* argument, Ctx& ctx) {
+    s._VisitArgDuringMatch(match, *(call ? call : py::New<Call>(&s)), {parameter, argument}, ctx);
   }
-  static int MatchArg(Support& s, CArgTextInfo& argument, _COverload*, _CSingleOverloadArgData& parameter, Call& call,
-                      TypeVarBindings& bindings, Ctx& ctx) {
-    return Verdict(s._MatchSingleArg(argument, parameter, call, bindings, ctx));
+  static int MatchArg(Support& s, Argument argument, _COverload*, _CSingleOverloadArgData& parameter,
+                      py::Ref<Call> call, TypeVarBindings& bindings, Ctx& ctx) {
+    if (!parameter.hint_info) return Verdict(kCouldMatches);
+    return Verdict(s._MatchSingleArg(argument.For("value"), parameter, call.For("_ResolveInvokeArg"), bindings, ctx));
   }
   static std::vector<Answer> FindInGroup(Support& s, _COverloadGroup& group, String trailer, bool loose, Ctx& ctx) {
     return s._FindMatchingFromOverloadGroup(WithList(group), trailer, loose, ctx);
