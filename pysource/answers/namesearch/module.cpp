@@ -6,12 +6,12 @@ namespace {
 // Folded texts sort with "_" behind the letters.
 py::Variable _kAfterZ;
 
-String GetIgnoreCaseKey(const String& text) {
-  py::Object lower = py::CallMethod(text.OrNone(), py::Name<"lower">());
+String GetIgnoreCaseKey(py::NotNone<py::Str> text) {
+  py::Object lower = py::CallMethod(text.value, py::Name<"lower">());
   return String(py::Object::Take(PyUnicode_Replace(lower.get(), py::Name<"_">(), _kAfterZ.get(), -1)));
 }
 
-class CFragmentMatcher final : public py::Instance {
+class CFragmentMatcher : public py::Instance {
  public:
   py::TupleOf<String> fFragments;
   Py_ssize_t fKeyIndex = 0;                  // where an entry has the symbol's key,
@@ -77,7 +77,9 @@ class CFragmentMatcher final : public py::Instance {
 
   String FileKey(const Location& loc) {
     String key = fLocKeys.Get(loc);
-    if (!key) fLocKeys.Set(loc, key = GetIgnoreCaseKey(py::Convert<String>::From(GetPathForLoc(loc).get(), "text")));
+    if (key) return key;
+    py::Object path = py::CallMethod(self(), py::Name<"GetPathForLoc">(), loc);  // a subclass may have its own
+    fLocKeys.Set(loc, key = GetIgnoreCaseKey(py::Convert<py::NotNone<py::Str>>::From(path.get(), "text")));
     return key;
   }
 };
@@ -87,6 +89,7 @@ void Start(py::Module& m) {
   m.Function<&GetIgnoreCaseKey>("GetIgnoreCaseKey", {{"text"}});
   using Matcher = CFragmentMatcher;
   py::Class<Matcher>(m, "CFragmentMatcher")
+      .Open()
       .Init<&Matcher::Init>({{"fragments"}, {"key_index"}, {"scoped_index"}})
       .Method<&Matcher::GetPathForLoc>("GetPathForLoc", {{"loc"}})
       .Method<&Matcher::Matches>("Matches", {{"entry"}})

@@ -1,4 +1,6 @@
 // From the answers of a request to the scopes whose names it wants, and the dictionaries that it fills.
+#include <absl/cleanup/cleanup.h>
+
 #include "pysource/answers/suggestionmaker/suggestionmaker.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducecursors/block_facts_iter.hpp"
@@ -10,6 +12,9 @@
 void CSuggestionMaker::Init(py::Ref<CDeduceCore> engine) {
   CDestroyable::Init();
   _fEngine = std::move(engine);
+}
+
+void CSuggestionMaker::Prepare() {
   _fOnlyTheseNames = {};
   _fIsDefinedSupport = _fEngine.For("_fIsDefinedSupport")._fIsDefinedSupport;
   _fCompletionsDict = Completions::New();
@@ -40,35 +45,50 @@ void CSuggestionMaker::_AddAllNamesFromResolved(const Answers& resolved, int dep
                            ? py::SetOf<String>(py::Object::Take(PyNumber_And(_fOnlyTheseNames.get(), keywords.get())))
                            : keywords;
   }
-  Engine().SpecialCases().AddCompletions(reduced, *this, ctx);
-  AddNamesOf(reduced, ctx);
+  NamesFirst(ctx, [&] {
+    Engine().SpecialCases().AddCompletions(reduced, *this, ctx);
+    for (const Answer& single : reduced) AddNamesOf(single, ctx);
+  });
 }
 
-void CSuggestionMaker::AddNamesOf(const Answers& reduced, CInferContext& ctx) {
-  ScopeWalk walk = {.include_builtins = _fIncludeBuiltins,
-                    .attrib_resolution = _fForAttrib,
-                    .leaf_only = _fLeafOnly,
-                    .fallback_leaf_loc = {}};
-  AllWaiting waiting;
-  for (const Answer& single : reduced)
-    if (py::Ref<CScope> scope = ScopeWithNamesOf(single)) {
-      CBlockFactsIter scopes(*scope, Engine(), ctx, walk);
-      SettleNames(scopes, waiting, ctx);
-    }
-  FindWords(waiting);
+// The special cases come back here for names of their own, whose words then wait with all others.
+void CSuggestionMaker::NamesFirst(CInferContext& ctx, absl::FunctionRef<void()> settle_names) {
+  if (GoesByName() || (postponed_ && &postponed_->ctx == &ctx)) return settle_names();
+  Postponed postponed = {ctx};
+  {
+    absl::Cleanup settled = [this, outer = std::exchange(postponed_, &postponed)] { postponed_ = outer; };
+    settle_names();
+  }
+  for (; wants_words && !postponed.records.empty(); postponed.records.pop_front()) FindWords(postponed.records.front());
+  for (const auto& [name, instance] : postponed.instances) SetAsInstance(name, instance);
+}
+
+void CSuggestionMaker::AddNamesOf(const Answer& single, CInferContext& ctx) {
+  if (GoesByName()) return AddNamesByName(single, ctx);
+  py::Ref<CScope> scope = ScopeWithNamesOf(single);
+  if (!scope) return;
+  CBlockFactsIter scopes(*scope, Engine(), ctx,
+                         {.include_builtins = _fIncludeBuiltins,
+                          .attrib_resolution = _fForAttrib,
+                          .leaf_only = _fLeafOnly,
+                          .fallback_leaf_loc = {}});
+  ForEachView(scopes, ctx, [&](const RecordView& view) { SettleNames(view, *postponed_); });
 }
 
 py::Ref<CScope> CSuggestionMaker::ScopeWithNamesOf(const Answer& single_r) {
   if (single_r.For("loc").IsModule()) return single_r->scope;
   if (IsDefOrClassKind(single_r->kind())) return single_r->GetDefinedScope();
-  if (single_r->IsDefLineScope()) return single_r->GetDefinedScope()->GetDefLineScope();
+  if (single_r->IsDefLineScope()) {
+    py::Ref<CScope> defined = single_r->GetDefinedScope();
+    return defined ? defined->GetDefLineScope() : nullptr;
+  }
   if (single_r->IsInstance()) return single_r->GetInstanceScope();
   if (TextPiece hint = single_r->GetTypeHintBytes(); !hint.IsNone() && IsSingleNameToken(hint))
     return NormalizedScope(single_r->loc(), GetInstanceNameForClass(EnsureScopeNameIndicies(hint)));
   return {};
 }
 
-py::SetOf<String> CSuggestionMaker::_FindInvocationKeywordArgs(const Answers& reduced, CInferContext& ctx) const {
+py::SetOf<String> CSuggestionMaker::_FindInvocationKeywordArgs(const Answers& reduced, CInferContext& ctx) {
   auto keywords = py::SetOf<String>::New();
   for (const Answer& callee : reduced) {
     if (!callee->IsDef()) continue;
@@ -86,11 +106,15 @@ py::SetOf<String> CSuggestionMaker::_FindInvocationKeywordArgs(const Answers& re
 }
 
 // Apart from the request, so that a name which can't be resolved doesn't make the list of names incomplete.
-Reason CSuggestionMaker::_AddToResolved(const Term& term, Answers& resolved, CInferContext& ctx) const {
+Reason CSuggestionMaker::_AddToResolved(const Term& term, Answers& resolved, CInferContext& ctx) {
   if (ctx.OutOfTime()) return ctx.fReasonIncomplete;
   SubContext sub(ctx, SubContext::kIsolated);
   resolved.Add(Engine().ResolveToResult(term, *sub)->resolved);
   return sub->fReasonIncomplete;
+}
+
+void CSuggestionMaker::_AddToDomainsFromSingleNameResolved(DomainWords& domains, const Answers& resolved) {
+  domains.AddFor(resolved, Engine().Places());
 }
 
 void CSuggestionMaker::_AddFullyScopedToDicts(const String& name, const py::Object& fully_scoped,
@@ -116,13 +140,19 @@ void CSuggestionMaker::_AddFullyScopedToDicts(const String& name, const py::Obje
 
 std::vector<String> CSuggestionMaker::NamesSoFar() { return py::As<std::vector<String>>(Dict()); }
 
-void CSuggestionMaker::AddNamesOfScopes(const Answer& cls, CInferContext& ctx) { AddNamesOf({cls}, ctx); }
+void CSuggestionMaker::AddNamesOfScopes(const Answer& cls, CInferContext& ctx) {
+  NamesFirst(ctx, [&] { AddNamesOf(cls, ctx); });
+}
 
 void CSuggestionMaker::AddKey(const String& key) {
   if (!Dict().Contains(key)) Dict().Set(key, DomainWords().Tuple());
 }
 
 void CSuggestionMaker::SetAsInstance(const String& name, const Answer& instance) {
+  if (postponed_) {
+    postponed_->instances.emplace_back(name, instance);
+    return;
+  }
   DomainWords words;
   words.Add(DomainWords::kInstance);
   Dict().Set(name, words.Tuple());

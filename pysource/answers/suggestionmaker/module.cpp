@@ -1,5 +1,5 @@
 #include "pysource/answers/suggestionmaker/name_finder.hpp"
-#include "pysource/answers/suggestionmaker/suggestionmaker.hpp"
+#include "pysource/answers/suggestionmaker/overrides.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducecursors/block_facts_iter.hpp"
 #include "pysource/inference/given.hpp"
@@ -14,13 +14,13 @@ GivenContext ContextOf(const py::Ref<CDeduceCore>& engine, PyObject* given) {
   return {py::As<CInferContext*>(given), [&] { return engine.For("NewContext").NewContext(); }};
 }
 
-// ---- the builder
+// ---- the builder. A face runs the builder's own body of a step: an override may be its caller.
 
 void InitBuilder(Builder& builder, PyObject* engine, PyObject* visible_from, std::optional<bool> for_attrib,
                  std::optional<bool> leaf_only, bool keywords_only, std::optional<bool> include_builtins,
                  bool include_used, PyObject* fully_scoped_dict, PyObject* resolved_dict, PyObject* incomplete_dict,
                  bool rewrite_scope_if_instance_scope) {
-  auto core = py::As<py::Ref<CDeduceCore>>(engine);
+  builder.Init(py::As<py::Ref<CDeduceCore>>(engine));
   builder._fVisibleFrom = py::As<Term>(visible_from);
   builder._fForAttrib = for_attrib.value_or(!keywords_only);
   builder._fLeafOnly = leaf_only.value_or(keywords_only);
@@ -31,7 +31,7 @@ void InitBuilder(Builder& builder, PyObject* engine, PyObject* visible_from, std
   builder._fResolvedDict = py::As<decltype(builder._fResolvedDict)>(resolved_dict);
   builder._fIncompleteDict = py::As<decltype(builder._fIncompleteDict)>(incomplete_dict);
   builder._fRewriteScopesIfInstanceScope = rewrite_scope_if_instance_scope;
-  builder.Init(core);
+  builder.Prepare();
 }
 
 template <auto Build>
@@ -59,7 +59,7 @@ void AddNamesFromInfoBytesDict(Builder& builder, CBlockFactsIter& scopes, Facts 
   RecordView view = builder.ViewOf(scopes, info, inst_names);
   view.include_private = include_private;
   view.imported = imported;
-  builder._AddNamesFromInfoBytesDict(view, ctx);
+  builder._AddNamesFromInfoBytesDict(scopes, view, ctx);
 }
 
 py::Object MaybeAddSingleName(Builder& builder, CBlockFactsIter& scopes, Facts info, py::NotNone<py::Str> name,
@@ -77,23 +77,24 @@ py::Object MaybeAddSingleName(Builder& builder, CBlockFactsIter& scopes, Facts i
 void AddFullyScopedToDicts(Builder& builder, PyObject* fully_scoped, PyObject* domains, py::SetOf<Answer> resolved,
                            Reason incomplete_reason) {
   String name(AsStr(py::GetAttr(fully_scoped, py::Name<"name">()).get()));
-  builder._AddFullyScopedToDicts(name, py::Object::Share(fully_scoped),
-                                 py::TupleOf<String>(py::Object::Take(PySequence_Tuple(domains))), resolved,
-                                 incomplete_reason);
+  builder.Builder::_AddFullyScopedToDicts(name, py::Object::Share(fully_scoped),
+                                          py::TupleOf<String>(py::Object::Take(PySequence_Tuple(domains))), resolved,
+                                          incomplete_reason);
 }
 
 void AddToDomains(Builder& builder, PyObject* domains, PyObject* resolved) {
   DomainWords words;
-  words.AddFor(Iterated(resolved), builder.Engine().Places());
+  builder.Builder::_AddToDomainsFromSingleNameResolved(words, Iterated(resolved));
   for (py::TupleOf<String> found = words.Tuple(); String word : found) py::CallMethod(domains, py::Name<"add">(), word);
 }
 
 // For the details of a class, which lie on an earlier floor: the names that Build would offer, without their words.
 Completions MemberNames(CDeduceCore& engine, CSingleResolvedInfo& single, bool leaf_only, CInferContext& ctx) {
   auto builder = py::New<Builder>();
+  builder->Init(py::Ref<CDeduceCore>(&engine));
   builder->_fLeafOnly = leaf_only;
   builder->wants_words = false;
-  builder->Init(py::Ref<CDeduceCore>(&engine));
+  builder->Prepare();
   builder->Build({Answer(&single)}, ctx);  // after an error it is destroyed as it goes
   Completions names = builder->_fCompletionsDict;
   builder->destroy();
@@ -104,6 +105,7 @@ void RegisterBuilder(py::Module& m) {
   const py::Args resolved_in_ctx = {{"resolved"}, {"ctx"}};
   py::Class<Builder>(m, "CSuggestionMaker")
       .Extends<CDestroyable>()
+      .Open()
       .Init<&InitBuilder>({{"engine"},
                            {"visible_from", nullptr},
                            {"for_attrib", nullptr},
@@ -118,10 +120,10 @@ void RegisterBuilder(py::Module& m) {
       .Method<&BuildFrom<&Builder::Build>>("Build", resolved_in_ctx)
       .Method<&BuildFrom<&Builder::BuildSubscript>>("BuildSubscript", resolved_in_ctx)
       .Method<[](Builder& builder, py::Set reduced, PyObject* ctx) {
-        return builder._FindInvocationKeywordArgs(Iterated(reduced), ContextOf(builder._fEngine, ctx));
+        return builder.Builder::_FindInvocationKeywordArgs(Iterated(reduced), ContextOf(builder._fEngine, ctx));
       }>("_FindInvocationKeywordArgs", {{"reduced"}, {"ctx"}})
       .Method<[](Builder& builder, PyObject* resolved, int depth, PyObject* ctx) {
-        builder._AddAllNamesFromResolved(Iterated(resolved), depth, ContextOf(builder._fEngine, ctx));
+        builder.Builder::_AddAllNamesFromResolved(Iterated(resolved), depth, ContextOf(builder._fEngine, ctx));
       }>("_AddAllNamesFromResolved", {{"resolved"}, {"depth"}, {"ctx"}})
       .Method<[](Builder& builder) { return builder._fCompletionsDict; }>("GetCompletionsDict")
       .Method<&GetScopeIter>("_GetScopeIter", {{"single_r"}, {"ctx"}})
@@ -139,7 +141,7 @@ void RegisterBuilder(py::Module& m) {
                                                            {"from_base_cls"},
                                                            {"ctx"}})
       .Method<[](Builder& builder, CFullyScopedName& term, Answers& resolved, py::Ref<CInferContext> ctx) {
-        return builder._AddToResolved(Term(&term), resolved, ctx.For("OutOfTime"));
+        return builder.Builder::_AddToResolved(Term(&term), resolved, ctx.For("OutOfTime"));
       }>("_AddToResolved", {{"term"}, {"resolved"}, {"ctx"}})
       .Method<&AddFullyScopedToDicts>("_AddFullyScopedToDicts",
                                       {{"fully_scoped"}, {"domains"}, {"resolved"}, {"incomplete_reason"}})
@@ -169,6 +171,7 @@ void RegisterBuilder(py::Module& m) {
 void RegisterFinder(py::Module& m) {
   py::Class<Finder>(m, "CSingleScopeNameFinder")
       .Extends<CDestroyable>()
+      .Open()
       .Init<[](Finder& finder, PyObject* engine) { finder.Init(py::As<py::Ref<CDeduceCore>>(engine)); }>(
           {{"engine", nullptr}})
       .Method<[](Finder& finder, Facts info, bool inst_names, PyObject* ctx) {
@@ -176,12 +179,12 @@ void RegisterFinder(py::Module& m) {
                     ContextOf(finder._fEngine, ctx));
       }>("Find", {{"info"}, {"inst_names"}, {"ctx"}})
       .Method<[](Finder& finder, Facts info, PyObject* name, InfoBytes records, CScope& scope, PyObject* ctx) {
-        finder._MaybeAddSingleName(info.For("key"), String(GetUtf8PtrAndSize(name)), records, scope,
-                                   ContextOf(finder._fEngine, ctx));
+        finder.Finder::_MaybeAddSingleName(info.For("key"), String(GetUtf8PtrAndSize(name)), records, scope,
+                                           ContextOf(finder._fEngine, ctx));
       }>("_MaybeAddSingleName", {{"info"}, {"name"}, {"compound_ibytes"}, {"scope"}, {"ctx"}})
-      .Method<[](Finder&, InfoBytes ibytes) {
+      .Method<[](Finder& finder, InfoBytes ibytes) {
         if (!ibytes) py::NoneHasNo("startswith");
-        return Finder::_IsFromFutureImportName(ibytes);
+        return finder.Finder::_IsFromFutureImportName(ibytes);
       }>("_IsFromFutureImportName", {{"ibytes"}})
       .Method<&Finder::GetNamesForKind>("GetNamesForKind", {{"kind"}})
       .Method<[](Finder& finder, Py_ssize_t kind, py::Rest other_kinds) {
@@ -199,9 +202,9 @@ void RegisterFinder(py::Module& m) {
       .ReadOnly<&Finder::_fIncludePrivate>("_fIncludePrivate")
       .ReadOnly<&Finder::_fNamesToSkip>("_fNamesToSkip")
       .ReadOnly<&Finder::_fIsDefinedSupport>("_fIsDefinedSupport")
-      .Pickled<&Finder::_fEngine, &Finder::_fIncludeDotted, &Finder::_fIncludePrivate, &Finder::_fIncludeSubscripted,
-               &Finder::_fIsDefinedSupport, &Finder::_fNamesForKind, &Finder::_fNamesToSkip, &Finder::fDefinedNames,
-               &Finder::fFromFutureNames, &Finder::fNamesUsed>()
+      .Pickled<DESTROYABLE_STATE, &Finder::_fEngine, &Finder::_fIncludeDotted, &Finder::_fIncludePrivate,
+               &Finder::_fIncludeSubscripted, &Finder::_fIsDefinedSupport, &Finder::_fNamesForKind,
+               &Finder::_fNamesToSkip, &Finder::fDefinedNames, &Finder::fFromFutureNames, &Finder::fNamesUsed>()
       .Done();
 }
 
@@ -209,6 +212,7 @@ void Start(py::Module& m) {
   py::Import("vexabase.destroyable");  // has the base class
   RegisterBuilder(m);
   RegisterFinder(m);
+  m.Import("", {"operator", "sys", "typing"});
   m.Import("vexabase.", {"location", "farlink", "langaids"});
   ImportInferenceGroup(m);
 }

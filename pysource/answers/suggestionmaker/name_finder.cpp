@@ -31,20 +31,19 @@ bool CSingleScopeNameFinder::Skips(const CBlockFacts& info, const String& name) 
 void CSingleScopeNameFinder::_MaybeAddSingleName(CBlockFacts& info, const String& name, const InfoBytes& records,
                                                  CScope& scope, CInferContext& ctx) {
   py::Ref<CIsDefinedSupport> definedness(&_fIsDefinedSupport.For("ProcessCurrentMatch"));
-  Location own_loc = info.key.For("for_scope").for_scope.For("loc").loc, stub_loc;
+  Location own_loc = info.key.For("for_scope").for_scope.For("loc").loc;
   tIsDefinedLoopData seen;
   CInfoBytesIter entries(records, scope, _fEngine.For("_fLocCache"), ctx);
   for (const InfoEntry& entry : entries) {
     char kind = entry.kind();
-    bool is_from_future = _IsFromFutureImportName(entry.record);
+    bool is_from_future = kind == kFromImportKind && _IsFromFutureImportName(entry.record);
     if (is_from_future) fFromFutureNames.Add(name);
     if (is_from_future || kind == kGetKind) fNamesUsed.Add(name);
     if (kind == kGetKind) continue;
-    Location bound_in = definedness->ProcessCurrentMatch(entries, name, own_loc, seen);
-    if (seen.last_was_set_in_pyi && !stub_loc) stub_loc = bound_in;
+    definedness->ProcessCurrentMatch(entries, name, own_loc, seen);
     if (kind != kSetKind && kind != kSetTypeHintKind) AddUnderKind(kind, name);
   }
-  if (definedness->_IsDefinedFromCompleteLoopData(name, records, info, stub_loc, seen, ctx) == own_loc)
+  if (definedness->_IsDefinedFromCompleteLoopData(name, records, info, /*pyi_loc=*/{}, seen, ctx) == own_loc)
     fDefinedNames.Add(name);
 }
 

@@ -4,10 +4,11 @@
 
 #include "pysource/facts/blockfacts/block_facts.hpp"
 #include "pysource/inference/deducedeclared/deducedeclared.hpp"
+#include "pysource/inference/deducehints/lenient.hpp"
 #include "vexabase/destroyable/destroyable.hpp"
 
 // What several calls of Find discover adds up.
-class CSingleScopeNameFinder final : public CDestroyable {
+class CSingleScopeNameFinder : public CDestroyable {
  public:
   using Names = py::SetOf<String>;
 
@@ -27,13 +28,22 @@ class CSingleScopeNameFinder final : public CDestroyable {
 
   void Init(py::Ref<CDeduceCore> engine);
   void Find(CBlockFacts& info, bool inst_names, CInferContext& ctx);
-  void _MaybeAddSingleName(CBlockFacts& info, const String& name, const InfoBytes& records, CScope& scope,
-                           CInferContext& ctx);
-  static bool _IsFromFutureImportName(std::string_view record) { return record.starts_with(":f__future__ "); }
+  virtual void _MaybeAddSingleName(CBlockFacts& info, const String& name, const InfoBytes& records, CScope& scope,
+                                   CInferContext& ctx);
+  virtual bool _IsFromFutureImportName(std::string_view record) { return record.starts_with(":f__future__ "); }
 
   // Absent when there are none. It may be the finder's own set: don't change it.
   Names GetNamesForKind(Py_ssize_t kind) const;
   Names GetNamesForKinds(std::span<const Py_ssize_t> kinds) const;
+
+  template <class T>
+  struct FromPython : CDestroyable::FromPython<T> {
+    PY_OVERRIDES_WITH(void, _MaybeAddSingleName,
+                      (CBlockFacts & info, const String& name, const InfoBytes& records, CScope& scope,
+                       CInferContext& ctx),
+                      (info, name, records, scope, ctx), (&info, name, records, &scope, &ctx))
+    PY_OVERRIDES_WITH(bool, _IsFromFutureImportName, (std::string_view record), (record), (InfoBytes(record)))
+  };
 
  private:
   bool Skips(const CBlockFacts& info, const String& name) const;

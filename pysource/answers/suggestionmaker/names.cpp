@@ -21,23 +21,18 @@ bool IsSameScope(CScope& a, CScope& b, CPlaceStash& places) {
 
 // ---- the scopes
 
-void CSuggestionMaker::_AddToCompletionNames(CBlockFactsIter& scopes, CInferContext& ctx) {
-  AllWaiting waiting;
-  SettleNames(scopes, waiting, ctx);
-  FindWords(waiting);
-}
-
-void CSuggestionMaker::SettleNames(CBlockFactsIter& scopes, AllWaiting& waiting, CInferContext& ctx) {
+void CSuggestionMaker::ForEachView(CBlockFactsIter& scopes, CInferContext& ctx,
+                                   absl::FunctionRef<void(const RecordView&)> visit) const {
   py::Ref<CScope> insider = ScopeThatSeesPrivateNames(ctx);
   for (Facts facts : scopes) {
     if (!facts) continue;
     RecordView own = ViewOf(scopes, facts, false);
     own.include_private = !_fVisibleFrom || own.scope == insider;
-    SettleNames(own, waiting, ctx);
+    visit(own);
     if (!own.of_instance || own.imported) continue;
     RecordView of_instances = ViewOf(scopes, facts, true);
     of_instances.include_private = own.include_private;
-    SettleNames(of_instances, waiting, ctx);
+    visit(of_instances);
   }
 }
 
@@ -67,42 +62,40 @@ RecordView CSuggestionMaker::ViewOf(const CBlockFactsIter& scopes, const Facts& 
 
 // ---- one record
 
-CSuggestionMaker::Waiting::Waiting(RecordView view, CInferContext& asker) : view(std::move(view)), ctx(asker) {
-  ctx->SetWholeExpr(this->view.OwnScope()->ExprIn(ModuleScopeName()), false);
+CSuggestionMaker::RecordContext::RecordContext(const RecordView& view, CInferContext& asker) : SubContext(asker) {
+  (*this)->SetWholeExpr(view.OwnScope()->ExprIn(ModuleScopeName()), false);
 }
 
-void CSuggestionMaker::_AddNamesFromInfoBytesDict(const RecordView& view, CInferContext& ctx) {
-  AllWaiting waiting;
-  SettleNames(view, waiting, ctx);
-  FindWords(waiting);
+// Only the usual request is remembered: one that wants more than words, or fewer names, does the work itself.
+py::Object CSuggestionMaker::CacheKey(const RecordView& view) const {
+  bool wants_more = _fFullyScopedDict || _fResolvedDict || _fIncompleteDict;
+  if (!wants_words || wants_more || _fOnlyTheseNames || _fInvocationKeywordArgsOnly) return {};
+  return OfferKey(view, {_fForAttrib, _fIncludeUsed, _fRewriteScopesIfInstanceScope});
 }
 
-// Only the usual request: one that wants more than words, or fewer names, does the work itself.
-bool CSuggestionMaker::MayRemember() const {
-  return wants_words && !_fOnlyTheseNames && !_fInvocationKeywordArgsOnly && !_fFullyScopedDict && !_fResolvedDict &&
-         !_fIncompleteDict;
-}
-
-void CSuggestionMaker::SettleNames(const RecordView& view, AllWaiting& waiting, CInferContext& ctx) {
+void CSuggestionMaker::SettleNames(const RecordView& view, Postponed& postponed) {
   if (view.Names().empty()) return;
-  py::Object key =
-      MayRemember() ? OfferKey(view, _fForAttrib + 2 * _fIncludeUsed + 4 * _fRewriteScopesIfInstanceScope) : nullptr;
-  if (Completions offer = key ? FindOffer(Engine(), key, ctx) : nullptr) {
-    py::Check(PyDict_Merge(Dict().get(), offer.get(), false));
+  py::Object key = CacheKey(view);
+  Offer before = key ? FindOffer(Engine(), key, postponed.ctx) : Offer();
+  if (before.is_whole) {
+    py::Check(PyDict_Merge(Dict().get(), before.words.get(), false));
     return;
   }
-  Waiting& record = waiting.emplace_back(view, ctx);
+  Waiting& record = postponed.records.emplace_back(view, postponed.ctx);
   record.cache_key = key;
-  py::TupleOf<String> no_words = DomainWords().Tuple();
+  if (before.words) record.known = FindOffer(Engine(), key, record.ctx).words;  // the new offer rests on the old one
+
   for (RecordsByName names = view.Names(); auto [name, records] : names) {
     if (!records || !MayOffer(view, name)) continue;
     bool is_first = !Dict().Contains(name);
-    if (!is_first && !key) continue;  // an offer that is remembered must be whole
-    std::optional<OfferedName> offered = Examine(view, name, records, record.ctx);
-    if (!offered) continue;
-    if (is_first) Dict().Set(name, no_words);
-    record.names.push_back(std::move(*offered));
-    record.is_first.push_back(is_first);
+    if (!is_first && !key) continue;  // an offer that is remembered must serve any request
+    if (py::TupleOf<String> words = record.known.Get(name)) {
+      if (is_first) Dict().Set(name, words);
+    } else if (std::optional<OfferedName> offered = Examine(view, name, records, record.ctx)) {
+      if (is_first) Enter(view, *offered, {});
+      record.names.push_back(std::move(*offered));
+      record.is_first.push_back(is_first);
+    }
   }
 }
 
@@ -113,13 +106,6 @@ bool CSuggestionMaker::MayOffer(const RecordView& view, const String& name) cons
 }
 
 // ---- one name
-
-bool CSuggestionMaker::_MaybeAddSingleName(const RecordView& view, const String& name, const InfoBytes& records,
-                                           CInferContext& ctx) {
-  std::optional<OfferedName> offered = Examine(view, name, records, ctx);
-  if (offered) Enter(view, *offered, MeaningOf(view, *offered, ctx));
-  return offered.has_value();
-}
 
 const CKindFilter& CSuggestionMaker::KindsOf(const RecordView& view) const {
   tIsDefinedFlags flags = {.include_used = _fIncludeUsed,

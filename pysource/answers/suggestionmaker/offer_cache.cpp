@@ -31,24 +31,33 @@ size_t AddressOf(const py::Object& o) { return reinterpret_cast<size_t>(o.get())
 
 }  // namespace
 
-py::Object OfferKey(const RecordView& view, int options) {
+py::Object OfferKey(const RecordView& view, std::initializer_list<bool> options) {
+  int flags = 0;
+  for (bool flag : options) flags = 2 * flags + flag;
   for (bool flag : {view.inst_names, view.include_private, view.imported, view.from_base_cls, view.include_names,
                     view.include_type_params, view.of_instance, view.of_class, view.facts->from_import_star})
-    options = 2 * options + flag;
+    flags = 2 * flags + flag;
   return py::ToPython(
-      std::tuple(view.OwnScope(), AddressOf(view.Names()), AddressOf(view.facts->import_all_set), options));
+      std::tuple(view.OwnScope(), AddressOf(view.Names()), AddressOf(view.facts->import_all_set), flags));
 }
 
-Completions FindOffer(CDeduceCore& engine, const py::Object& key, CInferContext& ctx) {
+Offer FindOffer(CDeduceCore& engine, const py::Object& key, CInferContext& ctx) {
   py::Object found = engine.destroyed() ? nullptr : OffersOf(engine)->FindCachedResult(key, &ctx);
-  return found ? py::As<Completions>(PyTuple_GET_ITEM(found.get(), 0)) : Completions();
+  if (!found) return {};
+  return {py::As<Completions>(PyTuple_GET_ITEM(found.get(), 0)), py::As<bool>(PyTuple_GET_ITEM(found.get(), 1))};
 }
 
-void StoreOffer(CDeduceCore& engine, const py::Object& key, const RecordView& view, const Completions& offer,
+void StoreOffer(CDeduceCore& engine, const py::Object& key, const RecordView& view, const Offer& offer,
                 CInferContext& sub_ctx) {
   if (engine.destroyed()) return;
+  // No name in an offer needs more time, so it is stored from a context that knows nothing of a lack of it.
+  SubContext in_time(sub_ctx);
+  in_time->AddScopeToScopesSeen(view.OwnScope());
+  in_time->UpdateScopesSeen(sub_ctx.ScopesSeen());
+  in_time->UpdateResolvedImports(sub_ctx.ResolvedImports());
+  if (const Reason& reason = sub_ctx.fReasonIncomplete; reason && reason != CInferContext::kOutOfTime)
+    in_time->MarkAsIncomplete(reason);
   // What the key names by its address lives as long as the entry.
-  py::Object entry = py::MakeTuple(offer, view.Names(), view.facts->import_all_set);
-  sub_ctx.AddScopeToScopesSeen(view.OwnScope());
-  OffersOf(engine)->StoreCachedResult(key, entry, sub_ctx);
+  py::Object entry = py::MakeTuple(offer.words, py::ToPython(offer.is_whole), view.Names(), view.facts->import_all_set);
+  OffersOf(engine)->StoreCachedResult(key, entry, in_time);
 }

@@ -5,9 +5,9 @@
 
 // Records never change, and their copies share their dictionary of names: that dictionary stands for the record.
 // `options` tells apart the requests that see it differently.
-py::Object OfferKey(const RecordView& view, int options);
+py::Object OfferKey(const RecordView& view, std::initializer_list<bool> options);
 
-Completions FindOffer(CDeduceCore& engine, const py::Object& key, CInferContext& ctx);  // absent when there is none
-// sub_ctx worked it out.
-void StoreOffer(CDeduceCore& engine, const py::Object& key, const RecordView& view, const Completions& offer,
+Offer FindOffer(CDeduceCore& engine, const py::Object& key, CInferContext& ctx);
+// sub_ctx worked it out, and may have run out of time since.
+void StoreOffer(CDeduceCore& engine, const py::Object& key, const RecordView& view, const Offer& offer,
                 CInferContext& sub_ctx);

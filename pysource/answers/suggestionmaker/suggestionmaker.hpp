@@ -2,8 +2,11 @@
 //
 // Names are cheap and words are not: every import, assignment and property must be resolved for its words. So a request
 // first walks all scopes and settles the names, and then finds words while its time lasts. What a record offers is
-// remembered until something changes that it rests on, so the builtins and the members of str are worked out once.
+// remembered until something changes that it rests on, so the builtins and the members of str are worked out once, and
+// a request that runs out of time leaves the next one less to do.
 #pragma once
+
+#include <absl/functional/function_ref.h>
 
 #include <deque>
 
@@ -41,8 +44,14 @@ struct OfferedName {
   tIsDefinedLoopData seen;
 };
 
+// What a record offers, as far as the words have been found.
+struct Offer {
+  Completions words;  // absent when nothing is known
+  bool is_whole = false;
+};
+
 // One for each request. Its owner calls destroy().
-class CSuggestionMaker final : public CompletionsTarget {
+class CSuggestionMaker : public CompletionsTarget {
  public:
   py::Ref<CDeduceCore> _fEngine;
   Term _fVisibleFrom;  // decides which private names are offered; without it all are
@@ -67,25 +76,32 @@ class CSuggestionMaker final : public CompletionsTarget {
   PY_COLLECTED(CDestroyable, _fEngine, _fVisibleFrom, _fOnlyTheseNames, _fIsDefinedSupport, _fCompletionsDict,
                _fFullyScopedDict, _fResolvedDict, _fIncompleteDict)
 
-  void Init(py::Ref<CDeduceCore> engine);  // with the options as they are set
+  void Init(py::Ref<CDeduceCore> engine);
+  void Prepare();  // once the options are set
 
   // Each adds to the dictionaries.
   void Build(Answers resolved, CInferContext& ctx);
   void BuildSubscript(Answers resolved, CInferContext& ctx);  // the keys of typed dictionaries
 
   // ---- steps (builder.cpp)
-  void _AddAllNamesFromResolved(const Answers& resolved, int depth, CInferContext& ctx);
-  py::SetOf<String> _FindInvocationKeywordArgs(const Answers& reduced, CInferContext& ctx) const;
+  virtual void _AddAllNamesFromResolved(const Answers& resolved, int depth, CInferContext& ctx);
+  virtual py::SetOf<String> _FindInvocationKeywordArgs(const Answers& reduced, CInferContext& ctx);
   static py::Ref<CScope> ScopeWithNamesOf(const Answer& single_r);  // empty when it has none
-  Reason _AddToResolved(const Term& term, Answers& resolved, CInferContext& ctx) const;
-  void _AddFullyScopedToDicts(const String& name, const py::Object& fully_scoped, const py::TupleOf<String>& domains,
-                              const py::SetOf<Answer>& resolved, const Reason& incomplete_reason);
+  virtual Reason _AddToResolved(const Term& term, Answers& resolved, CInferContext& ctx);
+  virtual void _AddToDomainsFromSingleNameResolved(DomainWords& domains, const Answers& resolved);
+  virtual void _AddFullyScopedToDicts(const String& name, const py::Object& fully_scoped,
+                                      const py::TupleOf<String>& domains, const py::SetOf<Answer>& resolved,
+                                      const Reason& incomplete_reason);
 
-  // ---- single steps, for Python (names.cpp). Build itself goes through SettleNames, Examine and FindWords
+  // ---- the walk one name at a time, each with its words at once and nothing remembered (single_steps.cpp). The steps
+  // call each other by name, so this is the way that a Python subclass goes.
   void _AddToCompletionNames(CBlockFactsIter& scopes, CInferContext& ctx);
-  void _AddNamesFromInfoBytesDict(const RecordView& view, CInferContext& ctx);
+  void _AddNamesFromInfoBytesDict(CBlockFactsIter& scopes, const RecordView& view, CInferContext& ctx);
   bool _MaybeAddSingleName(const RecordView& view, const String& name, const InfoBytes& records, CInferContext& ctx);
   RecordView ViewOf(const CBlockFactsIter& scopes, const Facts& facts, bool inst_names) const;
+
+  template <class T>
+  struct FromPython;  // overrides.hpp
 
   // ---- for the special cases
   bool IsForAttribute() override { return _fForAttrib; }
@@ -102,35 +118,54 @@ class CSuggestionMaker final : public CompletionsTarget {
   const Completions& Dict() const;
 
  private:
-  // The names of one record that wait for their words, in a context that gathers what they rest on.
+  // The context in which one record is read. It gathers what the record's names and words rest on.
+  struct RecordContext : SubContext {
+    RecordContext(const RecordView& view, CInferContext& asker);
+  };
+  // The names of one record that wait for their words.
   struct Waiting {
-    Waiting(RecordView view, CInferContext& asker);
+    Waiting(const RecordView& view, CInferContext& asker) : view(view), ctx(view, asker) {}
     RecordView view;
-    SubContext ctx;
+    RecordContext ctx;
     std::vector<OfferedName> names;
     std::vector<bool> is_first;  // no earlier record offers the name
     py::Object cache_key;        // empty when the record's offer isn't to be remembered
+    Completions known;           // the names that an earlier request got through
   };
-  using AllWaiting = std::deque<Waiting>;
+  // What is put off until all names of a request are settled, those of its special cases too.
+  struct Postponed {
+    CInferContext& ctx;
+    std::deque<Waiting> records = {};
+    std::vector<std::pair<String, Answer>> instances = {};
+  };
   struct Meaning {
     DomainWords words;
     std::optional<Answers> resolved;
     Reason incomplete;
   };
 
-  void AddNamesOf(const Answers& reduced, CInferContext& ctx);
-  void SettleNames(CBlockFactsIter& scopes, AllWaiting& waiting, CInferContext& ctx);
-  void SettleNames(const RecordView& view, AllWaiting& waiting, CInferContext& ctx);
+  virtual bool GoesByName() const { return false; }
+
+  // builder.cpp
+  void NamesFirst(CInferContext& ctx, absl::FunctionRef<void()> settle_names);
+  void AddNamesOf(const Answer& single, CInferContext& ctx);
+  void AddNamesByName(const Answer& single, CInferContext& ctx);
+
+  // names.cpp
+  void ForEachView(CBlockFactsIter& scopes, CInferContext& ctx, absl::FunctionRef<void(const RecordView&)> visit) const;
+  void SettleNames(const RecordView& view, Postponed& postponed);
   py::Ref<CScope> ScopeThatSeesPrivateNames(CInferContext& ctx) const;
   bool MayOffer(const RecordView& view, const String& name) const;
-  bool MayRemember() const;
+  py::Object CacheKey(const RecordView& view) const;
   const CKindFilter& KindsOf(const RecordView& view) const;
   std::optional<OfferedName> Examine(const RecordView& view, const String& name, const InfoBytes& records,
                                      CInferContext& ctx) const;
 
   // words.cpp
-  void FindWords(AllWaiting& waiting);
-  Meaning MeaningOf(const RecordView& view, const OfferedName& offered, CInferContext& ctx) const;
+  void FindWords(Waiting& record);
+  Meaning MeaningOf(const RecordView& view, const OfferedName& offered, CInferContext& ctx);
   Term DefinitionOf(const RecordView& view, const OfferedName& offered) const;
   void Enter(const RecordView& view, const OfferedName& offered, const Meaning& meaning);
+
+  Postponed* postponed_ = nullptr;  // while names are being settled
 };

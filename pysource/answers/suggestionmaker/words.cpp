@@ -35,30 +35,32 @@ Declared ReadRecords(CInfoBytesIter& entries, bool of_instance, CDeduceCore& eng
   return declared;
 }
 
-// A question that was cut short may go better next time.
-bool IsTemporary(const Reason& reason) {
-  return reason == CInferContext::kOutOfTime || reason == CInferContext::kCannotScan;
+// A name that had a good share of a question's time to itself, and no scans to wait for, would get no further next
+// time. It keeps the words that it has, or it would hold up every request that comes by its record.
+bool WasInVain(const CInferContext& ctx, double start) {
+  return !ctx.HasScanned() && GetNowTime() - start >= 0.5 * kMaxInferenceTime;
 }
 
 }  // namespace
 
-void CSuggestionMaker::FindWords(AllWaiting& waiting) {
-  for (; wants_words && !waiting.empty(); waiting.pop_front()) {
-    Waiting& record = waiting.front();
-    Completions offer = record.cache_key ? Completions::New() : nullptr;
-    for (size_t i = 0; i < record.names.size(); ++i) {
-      const OfferedName& offered = record.names[i];
-      Meaning meaning = MeaningOf(record.view, offered, record.ctx);
-      if (record.is_first[i]) Enter(record.view, offered, meaning);
-      if (IsTemporary(meaning.incomplete)) offer = {};
-      if (offer) offer.Set(offered.name, meaning.words.Tuple());
-    }
-    if (offer && !record.ctx->abandoned) StoreOffer(Engine(), record.cache_key, record.view, offer, record.ctx);
+void CSuggestionMaker::FindWords(Waiting& record) {
+  Offer offer = {record.cache_key ? record.known.Copy() : nullptr};
+  for (size_t i = 0; i < record.names.size(); ++i) {
+    const OfferedName& offered = record.names[i];
+    double start = GetNowTime();
+    Meaning meaning = MeaningOf(record.view, offered, record.ctx);
+    if (record.is_first[i]) Enter(record.view, offered, meaning);
+    if (offer.words && (!record.ctx->abandoned || WasInVain(record.ctx, start)))
+      offer.words.Set(offered.name, meaning.words.Tuple());
   }
+  if (!offer.words || record.ctx->NeedsScans()) return;  // whatever reason a context gives, a scan may be missing too
+  offer.is_whole = !record.ctx->abandoned;
+  if (offer.is_whole || offer.words.size() > record.known.size())
+    StoreOffer(Engine(), record.cache_key, record.view, offer, record.ctx);
 }
 
 CSuggestionMaker::Meaning CSuggestionMaker::MeaningOf(const RecordView& view, const OfferedName& offered,
-                                                      CInferContext& ctx) const {
+                                                      CInferContext& ctx) {
   CInfoBytesIter entries(offered.records, *view.scope, Engine(), ctx, &KindsOf(view));
   Declared declared = ReadRecords(entries, view.of_instance, Engine(), ctx);
   Meaning meaning = {{}, std::move(declared.resolved), {}};
@@ -70,7 +72,7 @@ CSuggestionMaker::Meaning CSuggestionMaker::MeaningOf(const RecordView& view, co
   DomainWords& words = meaning.words;
   if (!declared.is_property)
     words.AddJoined((view.inst_names ? view.facts->_inst_domains : view.facts->_domains).Get(offered.name));
-  if (meaning.resolved) words.AddFor(*meaning.resolved, Engine().Places());
+  if (meaning.resolved) _AddToDomainsFromSingleNameResolved(words, *meaning.resolved);
   if (view.imported) words.Add(DomainWords::kImported);
   if (view.inst_names) words.Add(DomainWords::kInstanceAttribute);
   if (view.from_base_cls) words.Add(DomainWords::kInherited);
@@ -89,8 +91,10 @@ Term CSuggestionMaker::DefinitionOf(const RecordView& view, const OfferedName& o
   return (stays ? scope : scope->ReplaceLoc(offered.defined_in))->ExprIn(offered.name);
 }
 
+// A definition and a set of answers are made only for somebody who looks at them.
 void CSuggestionMaker::Enter(const RecordView& view, const OfferedName& offered, const Meaning& meaning) {
-  py::SetOf<Answer> resolved = _fResolvedDict && meaning.resolved ? py::SetOf<Answer>::Of(*meaning.resolved) : nullptr;
-  _AddFullyScopedToDicts(offered.name, _fFullyScopedDict ? DefinitionOf(view, offered) : nullptr, meaning.words.Tuple(),
-                         resolved, meaning.incomplete);
+  Term definition = _fFullyScopedDict || GoesByName() ? DefinitionOf(view, offered) : nullptr;
+  py::SetOf<Answer> resolved =
+      meaning.resolved && (_fResolvedDict || GoesByName()) ? py::SetOf<Answer>::Of(*meaning.resolved) : nullptr;
+  _AddFullyScopedToDicts(offered.name, definition, meaning.words.Tuple(), resolved, meaning.incomplete);
 }

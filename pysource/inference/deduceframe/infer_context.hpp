@@ -91,6 +91,7 @@ class CInferContext final : public py::Instance {
   void _Abandon();
   void NoteScanned();  // the question spent time on scans: what it leaves unfinished may well be finished next time
   bool QuestionHasScanned() const;
+  bool HasScanned() const { return scanned_; }  // itself, or a context below it
 
   // ---- terms that are being looked for here and above, up to an isolated context
   void SetWholeExpr(const Term& whole_expr, bool add_to_terms_looked_for);
