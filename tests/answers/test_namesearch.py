@@ -23,6 +23,15 @@ def test_a_malformed_entry_raises(entry, error):
         CFragmentMatcher(["a", "z"], 0, 1).Matches(entry)
 
 
+def test_a_subclass_says_what_a_file_is_called(open_workspace):
+    class CByNickname(CFragmentMatcher):
+        def GetPathForLoc(self, loc):
+            return "Nick"
+
+    symbol = namefacts.GlobalScope(open_workspace({}).Location("main.py")).ExprIn("get")
+    assert CByNickname(["get", "nick"], 0, 1).Matches(("get", symbol))
+
+
 def test_the_index_follows_edits(open_workspace):
     source = "import total_os\nclass Till:\n    def total(self, total_arg):\n        self.subtotal = total_local = 0\n"
     w = open_workspace({"shop/till.py": source})

@@ -1,7 +1,11 @@
 """What the completions builder says about the names that it offers, and the finder of a scope's names."""
+import time
+
 import pytest
+from patience import SLOWNESS
 from pysource import namefacts
 from pysource.suggestionmaker import CSingleScopeNameFinder, CSuggestionMaker
+from vexabase import location
 
 SHOP = """\
 import kit
@@ -29,9 +33,9 @@ def engine_of(w):
     return w.fManager.fDeduceCore._fNativeEngine
 
 
-def build(w, expression, ctx=None, **options):
+def build(w, expression, ctx=None, maker=CSuggestionMaker, **options):
     term = namefacts.GlobalScope(w.Location("main.py")).ExprIn(expression)
-    builder = CSuggestionMaker(engine_of(w), **options)
+    builder = maker(engine_of(w), **options)
     builder.Build(engine_of(w).Resolve(term, None), ctx)
     return builder.GetCompletionsDict()
 
@@ -95,6 +99,79 @@ def test_lack_of_time_costs_words_and_no_names(w):
     assert late.keys() == whole.keys()
 
 
+def run_out_of_time(monkeypatch, ctx, at):
+    """The time of ctx ends with the words of that module. Gives the list of those whose words are sought."""
+    sought = []
+
+    def name_of(loc):
+        sought.append(loc.fFilename.rpartition("/")[2])
+        if sought[-1] == at:
+            time.sleep(max(ctx.end_time - time.time(), 0) + 0.01)
+        return sought[-1]
+
+    monkeypatch.setattr(location, "GetLocalName", name_of)
+    return sought
+
+
+def test_the_next_request_goes_on_where_time_ran_out(open_workspace, monkeypatch):
+    w = open_workspace({"main.py": "import kit\n", "kit.py": "import a, b, c\n", "a.py": "", "b.py": "", "c.py": ""})
+    whole = build(w, "kit", resolved_dict={})
+    ctx = engine_of(w).NewContext(time.time() + SLOWNESS)
+    run_out_of_time(monkeypatch, ctx, at="b.py")
+    late = build(w, "kit", ctx)
+    assert late.keys() == whole.keys() and "module" not in late["c"]
+
+    ctx = engine_of(w).NewContext()
+    sought = run_out_of_time(monkeypatch, ctx, at=None)
+    assert build(w, "kit", ctx) == whole and not ctx.fIncomplete
+    assert sought == ["c.py"]
+
+
+def test_words_found_before_time_ran_out_follow_a_change(open_workspace, monkeypatch):
+    w = open_workspace({"main.py": "import kit\n", "kit.py": "from a import a\nimport b, c\n", "a.py": "def a(): pass\n",
+                        "b.py": "", "c.py": ""})
+    ctx = engine_of(w).NewContext(time.time() + SLOWNESS)
+    run_out_of_time(monkeypatch, ctx, at="b.py")
+    build(w, "kit", ctx)
+    assert "function" in build(w, "kit")["a"]
+    w.Edit("a.py", "class a: pass\n")
+    w.Save("a.py")
+    w.Settle()
+    assert words(build(w, "kit"), "a") == {"a": "class imported"}
+
+
+def test_the_names_of_a_union_come_before_the_words_of_an_enum(open_workspace, monkeypatch):
+    source = "import enum\nclass Special(enum.Enum):\n    import a\nclass Plain:\n    plain = 1\n"
+    w = open_workspace({"main.py": source, "a.py": ""})
+    engine, module = engine_of(w), namefacts.GlobalScope(w.Location("main.py"))
+    builder, names_then = CSuggestionMaker(engine), []
+    monkeypatch.setattr(location, "GetLocalName", lambda loc: names_then.append({*builder.GetCompletionsDict()}) or "")
+    builder.Build(engine.Resolve(module.ExprIn("Special"), None) | engine.Resolve(module.ExprIn("Plain"), None), None)
+    assert "plain" in names_then[-1]  # when the words of the module were sought
+
+
+def test_a_subclass_is_asked_for_each_step_and_offers_the_same(open_workspace):
+    w = open_workspace({"main.py": SHOP + "import enum, collections\nclass Color(enum.Enum):\n    RED = 1\n"
+                                          "point = collections.namedtuple('P', 'x count')(1, 2)\n", "kit/__init__.py": KIT})
+    steps = {"_AddAllNamesFromResolved", "_FindInvocationKeywordArgs", "_GetScopeIter", "_AddToCompletionNames",
+             "_AddNamesFromInfoBytesDict", "_MaybeAddSingleName", "_AddToResolved", "_AddFullyScopedToDicts",
+             "_AddToDomainsFromSingleNameResolved"}
+    taken = set()
+
+    def watched(step):
+        return lambda *args: taken.add(step) or getattr(CSuggestionMaker, step)(*args)
+
+    def all_of(maker, expression, **options):
+        dicts = {"fully_scoped_dict": {}, "resolved_dict": {}, "incomplete_dict": {}}
+        return build(w, expression, maker=maker, **dicts, **options), dicts
+
+    subclass = type("CWatched", (CSuggestionMaker,), {step: watched(step) for step in steps})
+    for expression, options in [("shop", {}), ("Shop", {}), ("Color", {}), ("point", {}), ("", {"for_attrib": False}),
+                                ("print", {"invocation_keyword_args_only": True})]:
+        assert all_of(subclass, expression, **options) == all_of(CSuggestionMaker, expression, **options)
+    assert taken == steps
+
+
 def test_a_second_callee_narrows_the_keywords(open_workspace):
     w = open_workspace({"main.py": "def f(a, b): pass\ndef g(b, c): pass\n"})
     builder = CSuggestionMaker(engine_of(w), invocation_keyword_args_only=True)
@@ -118,3 +195,14 @@ def test_the_finder_tells_defined_names_from_used_ones(open_workspace):
     assert module.GetNamesForKinds(namefacts.kFromImportKind, namefacts.kFunctionKind) == {"annotations", "y", "f"}
     assert module.GetNamesForKind(namefacts.kFromImportKind) == {"annotations", "y"}
     assert (function.fDefinedNames, function.fNamesUsed) == ({"a", "b"}, {"a", "c"})
+
+
+def test_a_subclass_of_the_finder_is_asked_for_each_name(w):
+    class CPicky(CSingleScopeNameFinder):
+        def _MaybeAddSingleName(self, info, name, *more):
+            if name != "Base":
+                super()._MaybeAddSingleName(info, name, *more)
+
+    finder = CPicky(engine_of(w))
+    finder.Find(engine_of(w).GetBlockFacts(namefacts.GlobalScope(w.Location("main.py")), None), False, None)
+    assert finder.fDefinedNames & {"Base", "Shop"} == {"Shop"}

@@ -91,3 +91,12 @@ def test_arguments_as_nodes(it, capsys):
     assert not capsys.readouterr().out
     assert parse("a b") is None
     assert capsys.readouterr().out.startswith("Failed to parse arguments: 'a b'\n  exc = ")
+
+
+def test_a_subclass_reads_the_fields_of_a_list(it):
+    class CLoud(deducequirks._CNamedTupleSupport):
+        def _AddFieldFromHintArg(self, field_arg, names, hints):
+            super()._AddFieldFromHintArg(field_arg.upper(), names, hints)
+
+    made = it.handler(CLoud)._GetDefnFromTypingNamedTupleTrailer("('P', [('x', t), (), 'y'])", it.module)
+    assert (made.field_name_list, made.field_hint_list) == (["X", "Y"], ["T", None])

@@ -155,3 +155,23 @@ def test_a_result_holds_four_different_values(open_workspace):
 def test_strings_of_a_display(open_workspace, text, strings):
     open_workspace(scan=False)
     assert constantdata.GetLiteralStringSeqFromParseNode(constantdata.ParseTextToNode(text)) == strings
+
+
+def test_a_subclass_is_asked_for_each_step(open_workspace):
+    w = open_workspace({"main.py": "n = 5 - 3\nx = [not n, 'a b'.split()[1]]\nx += [str(n)]\nx[0] = n\nx.append(None)\n"})
+    engine, base = w.fManager.fDeduceCore._fNativeEngine, constantdata.CValueFinderImpl
+    only_for_python = {"_ProcessTypedLiteralSingle", "_DoGetItem", "_AfterListMethodCallSingleValues",
+                       "_GetSeqOfSingleValueArgLists", "FindValuesFromNode"}
+    steps = {name for name, value in vars(base).items() if callable(value) and "__" not in name} - only_for_python
+    taken = set()
+
+    def watched(step):
+        return lambda *args: taken.add(step) or getattr(base, step)(*args)
+
+    class CSubtracting(type("CWatched", (base,), {step: watched(step) for step in steps})):
+        def _ApplyBinaryOperator(self, first, op, second):
+            return first - second if op == "-" else super()._ApplyBinaryOperator(first, op, second)
+
+    term = namefacts.GlobalScope(w.Location("main.py")).ExprIn("x")
+    assert CSubtracting(engine).FindSingleValue(term, None) == [2, "b", "2", None]
+    assert taken == steps

@@ -83,7 +83,9 @@ Answers CResolvedReducerImpl::ReduceSubscript(const Term& subscript, bool is_hin
   if (kept.empty()) return kept;
   if (!_fSubscriptReducer) {
     _fSubscriptReducer = py::New<CResolvedReducerImpl>();
-    _fSubscriptReducer->_Init(&Engine(), false, false);
+    _fSubscriptReducer->_fEngine = _fEngine;
+    _fSubscriptReducer->_fTypingSupportImpl = _fTypingSupportImpl;
+    _fSubscriptReducer->_fLocCache = _fLocCache;
   }
   py::Ref<CResolvedReducerImpl> reducer = _fSubscriptReducer;
   reducer->Clear();

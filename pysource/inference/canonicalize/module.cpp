@@ -1,8 +1,9 @@
+#include "binding/by_name.hpp"
 #include "pysource/inference/canonicalize/reducer.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
-#include "pysource/inference/given.hpp"
+#include "pysource/inference/deducehints/lenient.hpp"
 #include "pysource/inference/group.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/placestash/placestash.hpp"
@@ -11,14 +12,22 @@ namespace {
 
 using Reducer = CResolvedReducerImpl;
 
+// By name: an engine that is written in Python has these as attributes of its own.
 void Bind(Reducer& reducer, PyObject* engine, bool keep_hints, bool keep_any) {
-  reducer._Init(py::As<CDeduceCore*>(engine), keep_hints, keep_any);
+  reducer._fEngine = py::As<py::Ref<CDeduceCore>>(engine);
+  reducer._fTypingSupportImpl = py::Attr<"_fTypingSupportImpl", py::Ref<CTypingGenericSupport>>(reducer._fEngine);
+  reducer._fLocCache = py::Attr<"_fLocCache", py::Ref<CPlaceStash>>(reducer._fEngine);
+  reducer.Begin({.keep_hints = keep_hints, .keep_any = keep_any});
 }
 
 py::Ref<Reducer> ResolvedReducer(PyObject* engine, bool keep_hints, bool keep_any) {
   auto reducer = py::New<Reducer>();
   Bind(*reducer, engine, keep_hints, keep_any);
   return reducer;
+}
+
+void AddToReducedSet(Reducer& reducer, PyObject* resolved, CInferContext& ctx) {
+  reducer._AddToReducedSet(Iterated(resolved), ctx);
 }
 
 // Whether the two are as long, and in no position the first one's choices are all among the other's.
@@ -57,11 +66,7 @@ void Start(py::Module& m) {
       .Method<[](Reducer&, char kind) { return Reducer::_IsAlwaysCanonicalKind(kind); }>("_IsAlwaysCanonicalKind",
                                                                                          {{"kind"}})
       .Method<[](Reducer&, char kind) { return Reducer::_IsTypeHintKind(kind); }>("_IsTypeHintKind", {{"kind"}})
-      .Method<[](Reducer& reducer, PyObject* resolved, CInferContext* ctx) {
-        std::optional<OwnedContext> own;
-        reducer._AddToReducedSet(Iterated(resolved),
-                                 ctx ? *ctx : *own.emplace(reducer._fEngine.For("NewContext").NewContext()));
-      }>("_AddToReducedSet", {{"resolved"}, {"ctx"}})
+      .Method<Lenient<&AddToReducedSet>>("_AddToReducedSet", {{"resolved"}, {"ctx"}})
       .Method<[](Reducer& reducer, Answer single, PyObject*) { reducer._AddSingleToReducedSet(single); }>(
           "_AddSingleToReducedSet", {{"single"}, {"ctx"}})
       .Method<[](Reducer& reducer, PyObject*) { reducer._ReduceGenerics(); }>("_ReduceGenerics", {{"ctx"}})
@@ -74,14 +79,11 @@ void Start(py::Module& m) {
       }>("_GetUnionChoices", {{"scope"}, {"hint"}, {"ctx"}})
       .Method<[](Reducer&, Answer single) { return Reducer::_GetClassNameOfClassOrInstance(single); }>(
           "_GetClassNameOfClassOrInstance", {{"single"}})
-      .Method<[](Reducer& reducer, CSingleResolvedInfo& single, CInferContext& ctx, bool ignore_type_var) {
-        return reducer._ReduceSpecialFormSingle(Answer(&single), ctx, ignore_type_var);
-      }>("_ReduceSpecialFormSingle", {{"single"}, {"ctx"}, {"ignore_type_var", false}})
-      .Method<[](Reducer& reducer, CSingleResolvedInfo& single, CInferContext& ctx) {
-        return reducer._ReduceTypeHintSingleResolved(Answer(&single), ctx);
-      }>("_ReduceTypeHintSingleResolved", {{"single"}, {"ctx"}})
-      .Method<&ReduceGenericSubscripts>("_ReduceGenericSubscripts",
-                                        {{"subscripts_text"}, {"is_hint"}, {"scope"}, {"ctx"}})
+      .Method<Lenient<&Reducer::_ReduceSpecialFormSingle>>("_ReduceSpecialFormSingle",
+                                                           {{"single"}, {"ctx"}, {"ignore_type_var", false}})
+      .Method<Lenient<&Reducer::_ReduceTypeHintSingleResolved>>("_ReduceTypeHintSingleResolved", {{"single"}, {"ctx"}})
+      .Method<Lenient<&ReduceGenericSubscripts>>("_ReduceGenericSubscripts",
+                                                 {{"subscripts_text"}, {"is_hint"}, {"scope"}, {"ctx"}})
       .Method<[](Reducer&, Answer single) { return Reducer::_ConvertSingleResolvedFromHint(single); }>(
           "_ConvertSingleResolvedFromHint", {{"single"}})
       .ReadOnly<&Reducer::_fEngine>("_fEngine")

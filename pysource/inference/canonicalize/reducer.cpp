@@ -9,18 +9,18 @@
 
 Answers ReduceAnswers(CDeduceCore& engine, const Answers& resolved, ReduceOptions options, CInferContext& ctx) {
   CResolvedReducerImpl reducer;
-  reducer._Init(&engine, options.keep_hints, options.keep_any);
+  reducer._fEngine = py::Ref<CDeduceCore>(&engine);
+  reducer._fTypingSupportImpl = engine._fTypingGenericSupport;
+  reducer._fLocCache = engine._fLocCache;
+  reducer.Begin(options);
   return reducer.ReduceResolved(resolved, &ctx);
 }
 
 Answers CResolvedReducer::ReduceResolved(const Answers&, CInferContext*) { py::Raise(PyExc_NotImplementedError); }
 
-void CResolvedReducerImpl::_Init(CDeduceCore* engine, bool keep_hints, bool keep_any) {
-  _fEngine = py::Ref<CDeduceCore>(engine);
-  _fTypingSupportImpl = _fEngine.For("_fTypingSupportImpl")._fTypingGenericSupport;
-  _fLocCache = engine->_fLocCache;
-  _fKeepHints = keep_hints;
-  _fKeepAny = keep_any;
+void CResolvedReducerImpl::Begin(ReduceOptions options) {
+  _fKeepHints = options.keep_hints;
+  _fKeepAny = options.keep_any;
   _fSubscriptReducer = {};
   Clear();
 }

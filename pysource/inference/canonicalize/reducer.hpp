@@ -38,7 +38,7 @@ class CResolvedReducerImpl final : public CResolvedReducer {
 
   PY_COLLECTED(CResolvedReducer, _fEngine, _fTypingSupportImpl, _fLocCache, _fSubscriptReducer)
 
-  void _Init(CDeduceCore* engine, bool keep_hints, bool keep_any);
+  void Begin(ReduceOptions options);  // once it has its engine, typing support and location cache
   void Clear();
   // Answers add up over the calls until Clear. Without a context it is a question of its own.
   Answers ReduceResolved(const Answers& resolved, CInferContext* ctx) override;
@@ -59,13 +59,14 @@ class CResolvedReducerImpl final : public CResolvedReducer {
   static Answer _ConvertSingleResolvedFromHint(const Answer& single);  // a class becomes its instance
   Answers _GetUnionChoices(CScope& scope, const String& hint, CInferContext* ctx);
 
+  CDeduceCore& Engine() const { return _fEngine.For("fLog"); }
+
  private:
   // A name can stand for a union that holds the name again, and cached results never run out of time.
   static constexpr size_t kMaxExpansions = 50;
   absl::InlinedVector<Answer, 4> expanding_;
   Answers expanded_;  // each once, or unions that all hold each other would be walked in every order
 
-  CDeduceCore& Engine() const { return _fEngine.For("fLog"); }
   CTypingGenericSupport& Typing() const { return _fTypingSupportImpl.For("IsSpecialForm"); }
   CPlaceStash& Places() const { return _fLocCache.For("IsBuiltinLoc"); }
   void Expand(const Answer& single, bool is_special_form, CInferContext& ctx);

@@ -24,7 +24,7 @@ CValueFinderImpl::Arguments CValueFinderImpl::_GetValueTupleListFromAllArgsText(
   return arguments;
 }
 
-Values CValueFinderImpl::_EvaluateCall(const Values& callees, const Arguments& arguments) const {
+Values CValueFinderImpl::_EvaluateCall(const Values& callees, const Arguments& arguments, CScope*, CInferContext&) {
   py::Object given = TupleOfArguments(arguments);
   if (!given) return {};
   Values results;
@@ -34,7 +34,12 @@ Values CValueFinderImpl::_EvaluateCall(const Values& callees, const Arguments& a
 }
 
 Values CValueFinderImpl::_DoMethodCall(const Values& receivers, std::string_view method_name,
-                                       const Arguments& arguments) const {
+                                       const Arguments& arguments, CScope*, CInferContext&) {
+  return CallMethodOfFirst(receivers, method_name, arguments);
+}
+
+Values CValueFinderImpl::CallMethodOfFirst(const Values& receivers, std::string_view method_name,
+                                           const Arguments& arguments) {
   py::Object given = TupleOfArguments(arguments);
   if (!given) return {};
   for (PyObject* receiver : receivers)
@@ -43,7 +48,7 @@ Values CValueFinderImpl::_DoMethodCall(const Values& receivers, std::string_view
   return {};
 }
 
-Values CValueFinderImpl::_TryGetBuiltin(const std::vector<Answer>& singles) const {
+Values CValueFinderImpl::_TryGetBuiltin(const Term&, const std::vector<Answer>& singles, CInferContext&) {
   for (const Answer& single : singles) {
     if (!Engine().Places().IsBuiltinLoc(single.For("loc").loc())) continue;
     for (std::string_view name : kAllowedClassNames)

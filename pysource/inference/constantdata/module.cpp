@@ -1,5 +1,6 @@
 #include "pysource/inference/constantdata/allowed_values.hpp"
 #include "pysource/inference/constantdata/constantdata.hpp"
+#include "pysource/inference/constantdata/overrides.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/inference/group.hpp"
@@ -15,11 +16,8 @@ using Single = CSingleResolvedInfo;
 using Name = CFullyScopedName;
 using Ctx = CInferContext*;
 
-// Python may leave the context out: the call is a question of its own then.
-py::Ref<CInferContext> Context(auto& asked, Ctx ctx) {
-  return ctx ? py::Ref<CInferContext>(ctx) : asked.Engine().NewContext();
-}
-py::Ref<CInferContext> AnyContext(Support& support, PyObject* ctx) {
+GivenContext Context(auto& asked, Ctx ctx) { return Given<CInferContext&>::Real(asked, ctx); }
+GivenContext AnyContext(Support& support, PyObject* ctx) {
   return Context(support, py::NativeOrNull<CInferContext>(ctx));
 }
 
@@ -38,7 +36,7 @@ std::string HintForToks(Support& support, py::ListOf<String> tok_list, py::ListO
     tokens.push_back({rest.substr(0, size), tok_type_list[start_i]});
     rest = rest.substr(std::min(size + 1, rest.size()));
   }
-  return support._HintForToks(tokens, scope, *AnyContext(support, ctx));
+  return support._HintForToks(tokens, scope, AnyContext(support, ctx));
 }
 
 void RegisterLiteralSupport(py::Module& m) {
@@ -51,13 +49,13 @@ void RegisterLiteralSupport(py::Module& m) {
         return node ? s.TextForNodeWithoutNested(*node, dotted_name_only) : String();
       }>("TextForNodeWithoutNested", {{"node"}, {"dotted_name_only"}})
       .Method<[](Support& s, Answers& resolved, String cls_name, String literal, CScope* scope, PyObject* ctx) {
-        s._AddResolvedsForLiteral(resolved, cls_name, literal, scope, *AnyContext(s, ctx));
+        s._AddResolvedsForLiteral(resolved, cls_name, literal, scope, AnyContext(s, ctx));
       }>("_AddResolvedsForLiteral", {{"resolved"}, {"cls_name"}, {"literal"}, {"scope"}, {"ctx"}})
       .Method<[](Support& s, String literal, CScope* scope, PyObject* ctx) {
-        return s._GetLiteralTupleSubscripts(literal, scope, *AnyContext(s, ctx));
+        return s._GetLiteralTupleSubscripts(literal, scope, AnyContext(s, ctx));
       }>("_GetLiteralTupleSubscripts", display)
       .Method<[](Support& s, String literal, CScope* scope, PyObject* ctx) {
-        return s._SpecializedTupleSingle(literal, scope, *AnyContext(s, ctx));
+        return s._SpecializedTupleSingle(literal, scope, AnyContext(s, ctx));
       }>("_SpecializedTupleSingle", display)
       .Method<&HintForToks>("_HintForToks",
                             {{"tok_list"}, {"tok_type_list"}, {"start_i"}, {"end_i"}, {"scope"}, {"ctx"}})
@@ -67,13 +65,13 @@ void RegisterLiteralSupport(py::Module& m) {
         return Support::_HintSetToSingleHint({hints.begin(), hints.end()});
       }>("_HintSetToSingleHint", {{"hint_set"}})
       .Method<[](Support& s, Answers& resolved, Single& single, PyObject* ctx) {
-        s._AddResolvedsForLiteralSingle(resolved, Answer(&single), *AnyContext(s, ctx));
+        s._AddResolvedsForLiteralSingle(resolved, Answer(&single), AnyContext(s, ctx));
       }>("_AddResolvedsForLiteralSingle", {{"resolved"}, {"single"}, {"ctx"}})
       .Method<[](Support& s, Single& single, PyObject* ctx) {
-        return s._GetInstanceSingleForTypedLiteralSingle(Answer(&single), *AnyContext(s, ctx));
+        return s._GetInstanceSingleForTypedLiteralSingle(Answer(&single), AnyContext(s, ctx));
       }>("_GetInstanceSingleForTypedLiteralSingle", {{"typed_literal"}, {"ctx"}})
       .Method<[](Support& s, Answers& resolved, PyObject* ctx) {
-        s._ReplaceTypedLiteralSingles(resolved, *AnyContext(s, ctx));
+        s._ReplaceTypedLiteralSingles(resolved, AnyContext(s, ctx));
       }>("_ReplaceTypedLiteralSingles", {{"resolved"}, {"ctx"}})
       .Method<[](Support& s, String literal, int initial_tok_type) {
         return TextPiece(s._ClassNameForLiteral(literal, initial_tok_type));
@@ -85,7 +83,7 @@ void RegisterLiteralSupport(py::Module& m) {
       .Done();
 }
 
-// ---- the value finder
+// ---- the value finder. A face runs the finder's own body of a step: an override may be its caller.
 
 py::Object FindSingleValue(PyObject* finder, Name* fully_scoped, PyObject* ctx, py::Object fallback) {
   py::Object values = py::CallMethod(finder, py::Name<"FindValues">(), fully_scoped, ctx);  // a subclass has it
@@ -101,26 +99,9 @@ py::Object GetSeqOfSingleValueArgLists(Finder& finder, py::ListOf<Values> value_
   return py::MakeTuple(py::Object(arguments));
 }
 
-// The faces of operations that differ only in the member function behind them.
-template <auto operation, class Node>
-auto OnNode(Finder& finder, Node& node, CScope* scope, Ctx ctx) {
-  return (finder.*operation)(node, scope, *Context(finder, ctx));
-}
 template <auto operation>
-auto OnTerm(Finder& finder, Name& term, Ctx ctx) {
-  return (finder.*operation)(Term(&term), *Context(finder, ctx));
-}
-template <auto operation>
-auto OnText(Finder& finder, PyObject* text, CScope* scope, Ctx ctx) {
-  return (finder.*operation)(Utf8Part(text).text, scope, *Context(finder, ctx));
-}
-template <auto operation>
-Values OnRecord(Finder& finder, Name& term, Single& single, Ctx ctx) {
-  return (finder.*operation)(Term(&term), Answer(&single), *Context(finder, ctx));
-}
-template <auto operation>
-Values OnTrailer(Finder& finder, Values values, CTrailer& trailer, CScope* scope, Ctx ctx) {
-  return (finder.*operation)(values, trailer, scope, *Context(finder, ctx));
+auto OnText(Finder& finder, PyObject* text, CScope* scope, Ctx ctx) {  // a str or bytes
+  return Lenient<operation>(finder, Utf8Part(text).text, scope, ctx);
 }
 
 void RegisterValueFinder(py::Module& m) {
@@ -145,58 +126,56 @@ void RegisterValueFinder(py::Module& m) {
         f.Init(py::Ref<CDeduceCore>(engine).For("_fLiteralSupport"), literals_only, single_value_only,
                ignore_secondary);
       }>({{"engine"}, {"literals_only", false}, {"single_value_only", false}, {"ignore_secondary_files", false}})
-      .Method<&OnTerm<&Finder::FindValues>>("FindValues", {{"fully_scoped"}, {"ctx"}})
-      .Method<&OnNode<&Finder::FindValuesFromNode, CNode>>("FindValuesFromNode", on_node)
-      .Method<&OnTerm<&Finder::_FindSortedSingles>>("_FindSortedSingles", {{"term"}, {"ctx"}})
-      .Method<&OnTerm<&Finder::_FromTerm>>("_FromTerm", {{"term"}, {"ctx"}})
-      .Method<[](Finder& f, Name*, std::vector<Answer> singles, PyObject*) { return f._TryGetBuiltin(singles); }>(
-          "_TryGetBuiltin", {{"term"}, {"single_list"}, {"ctx"}})
-      .Method<&OnRecord<&Finder::_FromAugAssignSingle>>("_FromAugAssignSingle", {{"term"}, {"single_r"}, {"ctx"}})
-      .Method<&OnRecord<&Finder::_FromDiscardCallResultStatementSingle>>("_FromDiscardCallResultStatementSingle",
-                                                                         on_record)
-      .Method<&OnRecord<&Finder::_AfterSetTrailersSingle>>("_AfterSetTrailersSingle", on_record)
+      .Method<Lenient<&Finder::FindValues>>("FindValues", {{"fully_scoped"}, {"ctx"}})
+      .Method<Lenient<&Finder::FindValuesFromNode>>("FindValuesFromNode", on_node)
+      .Method<Lenient<&Finder::_FindSortedSingles>>("_FindSortedSingles", {{"term"}, {"ctx"}})
+      .Method<Lenient<&Finder::_FromTerm>>("_FromTerm", {{"term"}, {"ctx"}})
+      .Method<[](Finder& f, Term term, std::vector<Answer> singles, Ctx ctx) {
+        return f.Finder::_TryGetBuiltin(term, singles, Context(f, ctx));
+      }>("_TryGetBuiltin", {{"term"}, {"single_list"}, {"ctx"}})
+      .Method<Lenient<&Finder::_FromAugAssignSingle>>("_FromAugAssignSingle", {{"term"}, {"single_r"}, {"ctx"}})
+      .Method<Lenient<&Finder::_FromDiscardCallResultStatementSingle>>("_FromDiscardCallResultStatementSingle",
+                                                                       on_record)
+      .Method<Lenient<&Finder::_AfterSetTrailersSingle>>("_AfterSetTrailersSingle", on_record)
       .Method<&OnText<&Finder::_GetValueTupleListFromAllArgsText>>("_GetValueTupleListFromAllArgsText",
                                                                    {{"all_args_text"}, {"scope"}, {"ctx"}})
       .Method<[](Finder& f, PyObject* list, String method_name, std::vector<py::Object> arguments) {
         return OrNoValue(f, f._AfterListMethodCallSingleValues(list, method_name, arguments));
       }>("_AfterListMethodCallSingleValues", {{"existing_list"}, {"method_name"}, {"single_arg_list"}})
       .Method<&GetSeqOfSingleValueArgLists>("_GetSeqOfSingleValueArgLists", {{"value_tuple_list"}})
-      .Method<[](Finder& f, Values callees, Finder::Arguments arguments, CScope*, PyObject*) {
-        return f._EvaluateCall(callees, arguments);
-      }>("_EvaluateCall", {{"obj_value_tuple"}, {"arg_value_tuple_list"}, {"scope"}, {"ctx"}})
-      .Method<[](Finder& f, Values receivers, String method_name, Finder::Arguments arguments, CScope*, PyObject*) {
-        return f._DoMethodCall(receivers, method_name, arguments);
+      .Method<Lenient<&Finder::_EvaluateCall>>("_EvaluateCall",
+                                               {{"obj_value_tuple"}, {"arg_value_tuple_list"}, {"scope"}, {"ctx"}})
+      .Method<[](Finder& f, Values receivers, String method_name, Finder::Arguments arguments, CScope* scope, Ctx ctx) {
+        return f.Finder::_DoMethodCall(receivers, method_name, arguments, scope, Context(f, ctx));
       }>("_DoMethodCall", {{"obj_value_tuple"}, {"method_name"}, {"arg_value_tuple_list"}, {"scope"}, {"ctx"}})
       .Method<[](Finder& f, Values values, String method_name, String arguments, CScope* scope, Ctx ctx) {
-        return f._AfterMutatingMethodCall(values, method_name, arguments, scope, *Context(f, ctx));
+        return f.Finder::_AfterMutatingMethodCall(values, method_name, arguments, scope, Context(f, ctx));
       }>("_AfterMutatingMethodCall", {{"obj_value_tuple"}, {"method_name"}, {"all_args_text"}, {"scope"}, {"ctx"}})
-      .Method<[](Finder&, py::NotNone<py::Tuple> values) {
-        return Finder::_DeepCopyValuesTuple(Values(py::Object::Share(values.value)));
+      .Method<[](Finder& f, py::NotNone<py::Tuple> values) {
+        return f.Finder::_DeepCopyValuesTuple(Values(py::Object::Share(values.value)));
       }>("_DeepCopyValuesTuple", {{"obj_value_tuple"}})
       .Method<[](Finder& f, PyObject*, Single& single, Ctx ctx) {
-        return f._ProcessTypedLiteralSingle(Answer(&single), *Context(f, ctx));
+        return f._ProcessTypedLiteralSingle(Answer(&single), Context(f, ctx));
       }>("_ProcessTypedLiteralSingle", {{"term"}, {"single_r"}, {"ctx"}})
-      .Method<[](Finder& f, Single& single, Ctx ctx) {
-        return f._FromSingleResolved(Answer(&single), *Context(f, ctx));
-      }>("_FromSingleResolved", {{"single_r"}, {"ctx"}})
+      .Method<Lenient<&Finder::_FromSingleResolved>>("_FromSingleResolved", {{"single_r"}, {"ctx"}})
       .Method<&OnText<&Finder::_FromExprText>>("_FromExprText", {{"expr_text"}, {"scope"}, {"ctx"}})
-      .Method<&OnNode<&Finder::_FromNode, CNode>>("_FromNode", on_node)
-      .Method<&OnNode<&Finder::_FromAtomNode, CAtom>>("_FromAtomNode", on_node)
+      .Method<Lenient<&Finder::_FromNode>>("_FromNode", on_node)
+      .Method<Lenient<&Finder::_FromAtomNode>>("_FromAtomNode", on_node)
       .Method<&OnText<&Finder::_GetArgValueTupleListForSubscriptText>>("_GetArgValueTupleListForSubscriptText",
                                                                        {{"trailer_text"}, {"scope"}, {"ctx"}})
-      .Method<&OnNode<&Finder::_GetArgValueTupleListForSubscriptTrailer, CTrailer>>(
-          "_GetArgValueTupleListForSubscriptTrailer", {{"trailer"}, {"scope"}, {"ctx"}})
-      .Method<&OnTrailer<&Finder::_DoGetItem>>("_DoGetItem", {{"obj_value_tuple"}, {"trailer"}, {"scope"}, {"ctx"}})
-      .Method<&OnNode<&Finder::_FromAtomExprNode, CAtomExpr>>("_FromAtomExprNode", {{"atom_expr"}, {"scope"}, {"ctx"}})
-      .Method<&OnTrailer<&Finder::_EvaluateSingleTrailer>>("_EvaluateSingleTrailer",
-                                                           {{"value_tuple"}, {"trailer"}, {"scope"}, {"ctx"}})
-      .Method<&OnNode<&Finder::_FromOperatorExpressionNode, COperatorExpression>>("_FromOperatorExpressionNode",
-                                                                                  on_node)
+      .Method<Lenient<&Finder::_GetArgValueTupleListForSubscriptTrailer>>("_GetArgValueTupleListForSubscriptTrailer",
+                                                                          {{"trailer"}, {"scope"}, {"ctx"}})
+      .Method<Lenient<&Finder::_DoGetItem>>("_DoGetItem", {{"obj_value_tuple"}, {"trailer"}, {"scope"}, {"ctx"}})
+      .Method<Lenient<&Finder::_FromAtomExprNode>>("_FromAtomExprNode", {{"atom_expr"}, {"scope"}, {"ctx"}})
+      .Method<Lenient<&Finder::_EvaluateSingleTrailer>>("_EvaluateSingleTrailer",
+                                                        {{"value_tuple"}, {"trailer"}, {"scope"}, {"ctx"}})
+      .Method<Lenient<&Finder::_FromOperatorExpressionNode>>("_FromOperatorExpressionNode", on_node)
       .Method<&Finder::_AddToResultTuple>("_AddToResultTuple", {{"value"}, {"existing_results", Values()}})
-      .Method<[](Finder& f, String op, PyObject* value) { return OrNoValue(f, f._ApplyUnaryOperator(op, value)); }>(
-          "_ApplyUnaryOperator", {{"op_str"}, {"value"}})
+      .Method<[](Finder& f, String op, PyObject* value) {
+        return OrNoValue(f, f.Finder::_ApplyUnaryOperator(op, value));
+      }>("_ApplyUnaryOperator", {{"op_str"}, {"value"}})
       .Method<[](Finder& f, PyObject* first, String op, PyObject* second) {
-        return OrNoValue(f, f._ApplyBinaryOperator(first, op, second));
+        return OrNoValue(f, f.Finder::_ApplyBinaryOperator(first, op, second));
       }>("_ApplyBinaryOperator", {{"first_value"}, {"op"}, {"second_value"}})
       .ReadOnly<&Finder::_fEngine>("_fEngine")
       .ReadOnly<&Finder::kMaxValueCount>("kMaxValueCount")

@@ -135,15 +135,14 @@ Values CValueFinderImpl::_FromOperatorExpressionNode(COperatorExpression& node, 
   return Values::Of(result);
 }
 
-py::Object CValueFinderImpl::_ApplyUnaryOperator(std::string_view op, PyObject* value) const {
+py::Object CValueFinderImpl::_ApplyUnaryOperator(std::string_view op, PyObject* value) {
   if (op == "not" && (IsInteger(value) || IsSequence(value) || PySet_Check(value)))
     return py::ToPython(!py::IsTrue(value));
   return op == "-" && IsInteger(value) ? py::Object::Take(PyNumber_Negative(value)) : nullptr;
 }
 
 // Only those whose result is at most as great as both operands together: never "*", "<<", "%" or "**".
-py::Object CValueFinderImpl::_ApplyBinaryOperator(PyObject* first_value, std::string_view op,
-                                                  PyObject* second_value) const {
+py::Object CValueFinderImpl::_ApplyBinaryOperator(PyObject* first_value, std::string_view op, PyObject* second_value) {
   if (Py_TYPE(first_value) != Py_TYPE(second_value))
     return RefuseOperator("Could not apply {0!r} because types do not match", first_value, op, second_value);
   if (op == "+") {

@@ -19,9 +19,9 @@ Values CValueFinderImpl::_AfterSetTrailersSingle(const Term& term, const Answer&
   std::optional<Trailers> parts = SplitTrailers(target);
   if (!parts || parts->size() != 1 || !parts->front().starts_with('[')) return {};
   CScope* scope = single->scope.native();
-  std::vector<Values> keys = _GetArgValueTupleListForSubscriptText(parts->front(), scope, ctx);
+  Candidates keys = _GetArgValueTupleListForSubscriptText(parts->front(), scope, ctx);
   if (keys.empty()) return {};
-  return AfterCallOnCopies(values, "__setitem__", {keys.front(), _FromExprText(assigned, scope, ctx)});
+  return AfterCallOnCopies(values, "__setitem__", {keys.front(), _FromExprText(assigned, scope, ctx)}, scope, ctx);
 }
 
 Values CValueFinderImpl::_FromDiscardCallResultStatementSingle(const Term& term, const Answer& single,
@@ -39,15 +39,16 @@ Values CValueFinderImpl::_FromDiscardCallResultStatementSingle(const Term& term,
 Values CValueFinderImpl::_AfterMutatingMethodCall(const Values& values, std::string_view method_name,
                                                   std::string_view all_args_text, CScope* scope, CInferContext& ctx) {
   if (method_name.empty() || method_name.starts_with('_')) return {};
-  return AfterCallOnCopies(values, method_name, _GetValueTupleListFromAllArgsText(all_args_text, scope, ctx));
+  return AfterCallOnCopies(values, method_name, _GetValueTupleListFromAllArgsText(all_args_text, scope, ctx), scope,
+                           ctx);
 }
 
 // A call that fails leaves the copies as they are. One with an unknown argument may have done anything.
 Values CValueFinderImpl::AfterCallOnCopies(const Values& values, std::string_view method_name,
-                                           const Arguments& arguments) const {
+                                           const Arguments& arguments, CScope* scope, CInferContext& ctx) {
   if (!TupleOfArguments(arguments)) return {};
   Values copies = _DeepCopyValuesTuple(values);
-  _DoMethodCall(copies, method_name, arguments);
+  _DoMethodCall(copies, method_name, arguments, scope, ctx);
   return std::ranges::all_of(copies, [](PyObject* copy) { return ValueSize().Add(copy); }) ? copies : Values();
 }
 
@@ -66,5 +67,5 @@ py::Object CValueFinderImpl::_AfterListMethodCallSingleValues(PyObject* existing
   py::Object list = py::Object::Take(PySequence_List(existing_list));
   Arguments given;
   for (const py::Object& argument : arguments) given.push_back(Values::Of(argument));
-  return _DoMethodCall(Values::Of(list), method_name.substr(1), given).empty() ? nullptr : list;
+  return CallMethodOfFirst(Values::Of(list), method_name.substr(1), given).empty() ? nullptr : list;
 }

@@ -70,7 +70,7 @@ Term CValueFinderImpl::TermIn(CScope* scope, std::string_view text) {
   return scope->ExprIn(text);
 }
 
-Values CValueFinderImpl::_AddToResultTuple(PyObject* value, const Values& existing_results) const {
+Values CValueFinderImpl::_AddToResultTuple(PyObject* value, const Values& existing_results) {
   bool is_known = std::ranges::any_of(existing_results, [&](PyObject* known) { return py::Equal(known, value); });
   bool is_full = Py_ssize_t(existing_results.size()) + 1 >= kMaxValueCount;
   return is_known || is_full ? existing_results : existing_results.With(value);
@@ -114,7 +114,7 @@ Values CValueFinderImpl::FromRecords(const Term& term, CInferContext& ctx) {
     Log().Log1("_FromTerm(): returning () because single_list == []; term = {0!r}", term);
     return {};
   }
-  if (Values cls = _TryGetBuiltin(singles); !cls.empty()) return cls;
+  if (Values cls = _TryGetBuiltin(term, singles, ctx); !cls.empty()) return cls;
   if (_fLiteralsOnly && singles.front()->kind() != kTypedLiteralKind) return {};
   for (const Answer& single : singles) {
     if (ctx.OutOfTime()) return {};

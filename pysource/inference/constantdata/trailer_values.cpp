@@ -53,7 +53,7 @@ Values CValueFinderImpl::_EvaluateSingleTrailer(const Values& values, CTrailer& 
   if (TextIs(token, "(")) {
     std::string text;
     if (!_fToText.For("TextForNode").WriteNode(text, &trailer, {.discard_simple_parens = false})) return {};
-    return _EvaluateCall(values, _GetValueTupleListFromAllArgsText(text, scope, ctx));
+    return _EvaluateCall(values, _GetValueTupleListFromAllArgsText(text, scope, ctx), scope, ctx);
   }
   if (TextIs(token, "[")) return _DoGetItem(values, trailer, scope, ctx);
   if (TextIs(token, ".")) {
@@ -64,7 +64,7 @@ Values CValueFinderImpl::_EvaluateSingleTrailer(const Values& values, CTrailer& 
   return {};
 }
 
-Values CValueFinderImpl::FromAttribute(const Values& owners, std::string_view name) const {
+Values CValueFinderImpl::FromAttribute(const Values& owners, std::string_view name) {
   if (name.starts_with('_')) return {};
   Values methods;
   for (PyObject* owner : owners) {
@@ -83,15 +83,16 @@ Values CValueFinderImpl::FromAttribute(const Values& owners, std::string_view na
 Values CValueFinderImpl::_DoGetItem(const Values& values, CTrailer& trailer, CScope* scope, CInferContext& ctx) {
   Values items;
   for (const Values& candidate : _GetArgValueTupleListForSubscriptTrailer(trailer, scope, ctx))
-    for (PyObject* item : _DoMethodCall(values, "__getitem__", {candidate})) items = _AddToResultTuple(item, items);
+    for (PyObject* item : _DoMethodCall(values, "__getitem__", {candidate}, scope, ctx))
+      items = _AddToResultTuple(item, items);
   return items;
 }
 
-std::vector<Values> CValueFinderImpl::_GetArgValueTupleListForSubscriptTrailer(CTrailer& trailer, CScope* scope,
-                                                                               CInferContext& ctx) {
+auto CValueFinderImpl::_GetArgValueTupleListForSubscriptTrailer(CTrailer& trailer, CScope* scope, CInferContext& ctx)
+    -> Candidates {
   if (!TextIs(trailer.GetInitialToken(), "[") || trailer.GetChildCount() != 3) return {};
   py::Ref<CNode> subscript = trailer.At(1);
-  std::vector<Values> candidates;
+  Candidates candidates;
   if (subscript->GetChildCount() < 2) {
     for (PyObject* index : _FromNode(*subscript, scope, ctx))
       if (IsIndex(index)) candidates.push_back(Values().With(index));
@@ -112,11 +113,11 @@ std::vector<Values> CValueFinderImpl::_GetArgValueTupleListForSubscriptTrailer(C
   return candidates;
 }
 
-std::vector<Values> CValueFinderImpl::_GetArgValueTupleListForSubscriptText(std::string_view trailer_text,
-                                                                            CScope* scope, CInferContext& ctx) {
+auto CValueFinderImpl::_GetArgValueTupleListForSubscriptText(std::string_view trailer_text, CScope* scope,
+                                                             CInferContext& ctx) -> Candidates {
   ParsedText tree("_" + std::string(trailer_text));
   auto* with_trailers = tree ? As<CAtomExpr>(&*tree) : nullptr;
   NodeSpan trailers = with_trailers ? with_trailers->GetTrailers() : NodeSpan();
   auto* first = trailers.size() ? As<CTrailer>(trailers[0]) : nullptr;
-  return first ? _GetArgValueTupleListForSubscriptTrailer(*first, scope, ctx) : std::vector<Values>();
+  return first ? _GetArgValueTupleListForSubscriptTrailer(*first, scope, ctx) : Candidates();
 }

@@ -90,52 +90,58 @@ class CValueFinderImpl : public CValueFinder {
 
   void Init(CDeduceCore& engine, bool literals_only, bool single_value_only, bool ignore_secondary_files);
 
-  Values FindValues(const Term& fully_scoped, CInferContext& ctx) { return _FromTerm(fully_scoped, ctx); }
+  virtual Values FindValues(const Term& fully_scoped, CInferContext& ctx) { return _FromTerm(fully_scoped, ctx); }
   Values FindValuesFromNode(CNode& node, CScope* scope, CInferContext& ctx) { return _FromNode(node, scope, ctx); }
 
   // ---- terms, by their records (term_values.cpp)
 
-  Values _FromTerm(const Term& term, CInferContext& ctx);
-  std::vector<Answer> _FindSortedSingles(const Term& term, CInferContext& ctx);
-  Values _FromSingleResolved(const Answer& single, CInferContext& ctx);
+  virtual Values _FromTerm(const Term& term, CInferContext& ctx);
+  virtual std::vector<Answer> _FindSortedSingles(const Term& term, CInferContext& ctx);
+  virtual Values _FromSingleResolved(const Answer& single, CInferContext& ctx);
   std::optional<Values> _ProcessTypedLiteralSingle(const Answer& single, CInferContext& ctx);
-  Values _FromExprText(std::string_view expr_text, CScope* scope, CInferContext& ctx);
-  Values _AddToResultTuple(PyObject* value, const Values& existing_results = {}) const;
+  virtual Values _FromExprText(std::string_view expr_text, CScope* scope, CInferContext& ctx);
+  virtual Values _AddToResultTuple(PyObject* value, const Values& existing_results);
 
   // ---- nodes and operators (node_values.cpp). A single value is empty when there is none.
 
-  Values _FromNode(CNode& node, CScope* scope, CInferContext& ctx);
-  Values _FromAtomNode(CAtom& node, CScope* scope, CInferContext& ctx);
-  Values _FromOperatorExpressionNode(COperatorExpression& node, CScope* scope, CInferContext& ctx);
-  py::Object _ApplyUnaryOperator(std::string_view op, PyObject* value) const;
-  py::Object _ApplyBinaryOperator(PyObject* first_value, std::string_view op, PyObject* second_value) const;
+  virtual Values _FromNode(CNode& node, CScope* scope, CInferContext& ctx);
+  virtual Values _FromAtomNode(CAtom& node, CScope* scope, CInferContext& ctx);
+  virtual Values _FromOperatorExpressionNode(COperatorExpression& node, CScope* scope, CInferContext& ctx);
+  virtual py::Object _ApplyUnaryOperator(std::string_view op, PyObject* value);
+  virtual py::Object _ApplyBinaryOperator(PyObject* first_value, std::string_view op, PyObject* second_value);
 
   // ---- trailers (trailer_values.cpp). A subscript has candidates: numbers and slices, each a result of its own.
 
-  Values _FromAtomExprNode(CAtomExpr& atom_expr, CScope* scope, CInferContext& ctx);
-  Values _EvaluateSingleTrailer(const Values& values, CTrailer& trailer, CScope* scope, CInferContext& ctx);
+  using Candidates = std::vector<Values>;
+  virtual Values _FromAtomExprNode(CAtomExpr& atom_expr, CScope* scope, CInferContext& ctx);
+  virtual Values _EvaluateSingleTrailer(const Values& values, CTrailer& trailer, CScope* scope, CInferContext& ctx);
   Values _DoGetItem(const Values& values, CTrailer& trailer, CScope* scope, CInferContext& ctx);
-  std::vector<Values> _GetArgValueTupleListForSubscriptTrailer(CTrailer& trailer, CScope* scope, CInferContext& ctx);
-  std::vector<Values> _GetArgValueTupleListForSubscriptText(std::string_view trailer_text, CScope* scope,
-                                                            CInferContext& ctx);
+  virtual Candidates _GetArgValueTupleListForSubscriptTrailer(CTrailer& trailer, CScope* scope, CInferContext& ctx);
+  virtual Candidates _GetArgValueTupleListForSubscriptText(std::string_view trailer_text, CScope* scope,
+                                                           CInferContext& ctx);
 
-  // ---- calls (call_values.cpp)
+  // ---- calls (call_values.cpp). The arguments without a name are there for those who override.
 
-  Arguments _GetValueTupleListFromAllArgsText(std::string_view all_args_text, CScope* scope, CInferContext& ctx);
-  Values _EvaluateCall(const Values& callees, const Arguments& arguments) const;
-  Values _DoMethodCall(const Values& receivers, std::string_view method_name, const Arguments& arguments) const;
-  Values _TryGetBuiltin(const std::vector<Answer>& singles) const;
+  virtual Arguments _GetValueTupleListFromAllArgsText(std::string_view all_args_text, CScope* scope,
+                                                      CInferContext& ctx);
+  virtual Values _EvaluateCall(const Values& callees, const Arguments& arguments, CScope*, CInferContext&);
+  virtual Values _DoMethodCall(const Values& receivers, std::string_view method_name, const Arguments& arguments,
+                               CScope*, CInferContext&);
+  virtual Values _TryGetBuiltin(const Term&, const std::vector<Answer>& singles, CInferContext&);
 
   // ---- statements that change a value (replay.cpp). They work on copies.
 
-  Values _FromAugAssignSingle(const Term& term, const Answer& single, CInferContext& ctx);
-  Values _AfterSetTrailersSingle(const Term& term, const Answer& single, CInferContext& ctx);
-  Values _FromDiscardCallResultStatementSingle(const Term& term, const Answer& single, CInferContext& ctx);
-  Values _AfterMutatingMethodCall(const Values& values, std::string_view method_name, std::string_view all_args_text,
-                                  CScope* scope, CInferContext& ctx);
-  static Values _DeepCopyValuesTuple(const Values& values);
+  virtual Values _FromAugAssignSingle(const Term& term, const Answer& single, CInferContext& ctx);
+  virtual Values _AfterSetTrailersSingle(const Term& term, const Answer& single, CInferContext& ctx);
+  virtual Values _FromDiscardCallResultStatementSingle(const Term& term, const Answer& single, CInferContext& ctx);
+  virtual Values _AfterMutatingMethodCall(const Values& values, std::string_view method_name,
+                                          std::string_view all_args_text, CScope* scope, CInferContext& ctx);
+  virtual Values _DeepCopyValuesTuple(const Values& values);
   py::Object _AfterListMethodCallSingleValues(PyObject* existing_list, std::string_view method_name,
                                               const std::vector<py::Object>& arguments) const;
+
+  template <class T>
+  struct FromPython;  // overrides.hpp
 
   CDeduceCore& Engine() const;
 
@@ -151,8 +157,10 @@ class CValueFinderImpl : public CValueFinder {
   py::Object ListOfElements(const std::vector<py::Ref<CNode>>& elements, CScope* scope, CInferContext& ctx);
   py::Object FromBraces(CAtom& node, CScope* scope, CInferContext& ctx);
   py::Object RefuseOperator(const char* why, PyObject* first_value, std::string_view op, PyObject* second_value) const;
-  Values FromAttribute(const Values& owners, std::string_view name) const;
-  Values AfterCallOnCopies(const Values& values, std::string_view method_name, const Arguments& arguments) const;
+  Values FromAttribute(const Values& owners, std::string_view name);
+  static Values CallMethodOfFirst(const Values& receivers, std::string_view method_name, const Arguments& arguments);
+  Values AfterCallOnCopies(const Values& values, std::string_view method_name, const Arguments& arguments,
+                           CScope* scope, CInferContext& ctx);
 
   // Of all finders: a lookup can need another module's __all__, whose finder then runs on the same stack.
   static inline int terms_in_progress_ = 0, nodes_in_progress_ = 0;

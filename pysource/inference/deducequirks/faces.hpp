@@ -2,7 +2,7 @@
 #pragma once
 
 #include "pysource/inference/deducehints/lenient.hpp"
-#include "pysource/inference/deducequirks/handler.hpp"
+#include "pysource/inference/deducequirks/named_tuples.hpp"
 
 // ---- overrides
 
@@ -30,6 +30,12 @@ struct _CSingleSpecialCasedSupport::FromPython : CDestroyable::FromPython<T> {
 #undef COMPLETES
 #undef RESOLVES
 #undef OVERRIDE
+};
+
+template <class T>
+struct _CNamedTupleSupport::FromPython : _CSingleSpecialCasedSupport::FromPython<T> {
+  PY_OVERRIDES(void, _AddFieldFromHintArg, (std::string_view field, const py::Object& names, const py::Object& hints),
+               (field, names, hints))
 };
 
 // ---- calls. The defaults do nothing, whatever is None.
@@ -66,8 +72,14 @@ HandlerAnswer Resolving(HandlerOf<operation>& handler, PyObject* left_resolved, 
   ResolveArguments given(left_resolved, trailer, ctx, consumed);
   if constexpr (std::is_same_v<HandlerOf<operation>, _CSingleSpecialCasedSupport>) return {};
   Consumed singles;
-  HandlerAnswer answer = OwnBody<operation>()(&handler, given.Left(), given.trailer,
-                                              Given<CInferContext&>::Real(handler, given.ctx), singles);
+  HandlerAnswer answer;
+  try {
+    answer = OwnBody<operation>()(&handler, given.Left(), given.trailer,
+                                  Given<CInferContext&>::Real(handler, given.ctx), singles);
+  } catch (const py::Error&) {
+    given.HandBack(singles);
+    throw;
+  }
   given.HandBack(singles);
   return answer;
 }

@@ -80,13 +80,6 @@ py::Object ResolveField(_CNamedTupleSupport&, CNamedTupleDefn& defn, std::string
   return field ? FrozenSetOfOne(defn.ValueAt(*field)) : nullptr;
 }
 
-void AddFieldFromHintArg(_CNamedTupleSupport&, std::string_view field_arg, PyObject* names, PyObject* hints) {
-  if (field_arg.empty()) return;
-  _CNamedTupleSupport::Field field = _CNamedTupleSupport::FieldOfHintArg(field_arg);
-  py::CallMethod(names, py::Name<"append">(), field.name);
-  py::CallMethod(hints, py::Name<"append">(), field.hint);
-}
-
 py::Object ParseArgsToNodes(PyObject* args_text, bool defining) {
   std::optional<ArgumentNodes> parsed = _ParseArgsToNodes(GetUtf8PtrAndSize(args_text), defining);
   return parsed ? py::ToPython(parsed->args) : nullptr;
@@ -122,7 +115,8 @@ void RegisterNamedTuples(py::Module& m) {
       .Method<Lenient<&T::_GetDefnFromSpecializedClsSingle>>("_GetDefnFromSpecializedClsSingle", {{"nt_single"}})
       .Method<Lenient<&T::_IsTypingNamedTupleInstance>>("_IsTypingNamedTupleInstance", {{"single"}})
       .Method<Lenient<&T::_IsTypingNamedTuple>>("_IsTypingNamedTuple", {{"single"}, {"generic_ok"}, {"specialized_ok"}})
-      .Method<&AddFieldFromHintArg>("_AddFieldFromHintArg", {{"field_arg"}, {"field_name_list"}, {"field_hint_list"}})
+      .Method<&T::_AddFieldFromHintArg>("_AddFieldFromHintArg",
+                                        {{"field_arg"}, {"field_name_list"}, {"field_hint_list"}})
       .Done();
 
   m.Function<&ParseArgsToNodes>("_ParseArgsToNodes", {{"args_text"}, {"defining", false}});

@@ -1,5 +1,6 @@
 // The ways to the fields of a named tuple: from a class body, from a call, and from the name of the class that a call
 // made.
+#include "binding/by_name.hpp"
 #include "pysource/inference/constantdata/allowed_values.hpp"
 #include "pysource/inference/constantdata/value_finder.hpp"
 #include "pysource/inference/deducedtraits/details_store.hpp"
@@ -12,7 +13,6 @@ namespace {
 
 using Names = CNamedTupleDefn::Names;
 using Hints = CNamedTupleDefn::Hints;
-using Field = _CNamedTupleSupport::Field;
 
 bool Opens(std::string_view text) { return text.starts_with('(') || text.starts_with('['); }
 bool IsBracketed(std::string_view text) { return Opens(text) && (text.ends_with(')') || text.ends_with(']')); }
@@ -23,24 +23,6 @@ String Quoted(const String& name) { return String(py::Format("%R", name.OrNone()
 String NameInQuotes(std::string_view literal) {  // empty for any other text
   py::Object value = ValueOfStringLiteral(literal);
   return value && PyUnicode_Check(value.get()) ? String(value) : String();
-}
-
-// Of what follows the class's name in a call: x=int, y=str or [('x', int), ('y', str)].
-std::optional<std::vector<Field>> FieldsOfArguments(std::span<const std::string_view> arguments) {
-  std::vector<Field> fields;
-  if (FindNonNestedByte(arguments[0], '=') >= 0) {
-    for (std::string_view argument : arguments)
-      if (TextPieces sides = NonNestedSplit(argument, '=', true); sides.size() == 2)
-        fields.push_back({String(sides[0]), String(sides[1])});
-    return fields;
-  }
-  if (!IsBracketed(arguments[0])) return {};
-  for (std::string_view item : ItemsOf(arguments[0])) {
-    if (item.empty()) continue;
-    fields.push_back(_CNamedTupleSupport::FieldOfHintArg(item));
-    if (!fields.back().name) return {};
-  }
-  return fields;
 }
 
 // The arguments of the call in a hint such as ().NamedTuple('P', [...]).
@@ -105,23 +87,32 @@ NamedTupleDefn _CNamedTupleSupport::InheritedDefn(const Answer& single, bool onl
 NamedTupleDefn _CNamedTupleSupport::_GetDefnFromTypingNamedTupleTrailer(std::string_view trailer, CScope& scope) {
   TextPieces arguments = IsBracketed(trailer) ? ItemsOf(trailer) : TextPieces();
   if (arguments.size() < 2) return {};
-  std::optional<std::vector<Field>> fields = FieldsOfArguments(std::span(arguments).subspan(1));
-  if (!fields) return {};
+  Names names = Names::New();
+  Hints hints = Hints::New();
+  if (FindNonNestedByte(arguments[1], '=') >= 0) {  // x=int, y=str
+    for (std::string_view argument : std::span(arguments).subspan(1))
+      if (TextPieces sides = NonNestedSplit(argument, '=', true); sides.size() == 2) {
+        names.Append(String(sides[0]));
+        hints.Append(String(sides[1]));
+      }
+  } else {  // [('x', int), ('y', str)]
+    if (!IsBracketed(arguments[1])) return {};
+    for (std::string_view item : ItemsOf(arguments[1])) _AddFieldFromHintArg(item, names, hints);
+  }
+  for (const String& field : names)
+    if (!field) return {};
+
   Term placed_name = Engine()._UnwrapTermAndPopPrefixes(scope.ExprIn(arguments[0]));
   String name = NameInQuotes(placed_name->name);
-  if (!name) return {};
-
-  NamedTupleDefn defn = py::New<CNamedTupleDefn>(placed_name->scope->ChildScope(name), Names::New(), Hints::New());
-  for (const Field& field : *fields) {
-    defn->field_name_list.Append(field.name);
-    defn->field_hint_list.Append(field.hint);
-  }
-  return defn;
+  return name ? py::New<CNamedTupleDefn>(placed_name->scope->ChildScope(name), names, hints) : nullptr;
 }
 
-Field _CNamedTupleSupport::FieldOfHintArg(std::string_view field_arg) {
+void _CNamedTupleSupport::_AddFieldFromHintArg(std::string_view field_arg, const py::Object& names,
+                                               const py::Object& hints) {
   TextPieces parts = Opens(field_arg) ? ItemsOf(field_arg) : TextPieces{field_arg};
-  return {NameInQuotes(parts[0]), parts.size() > 1 ? String(parts[1]) : String()};
+  if (parts.size() == 1 && parts[0].empty()) return;
+  py::Ask<"append">(names, NameInQuotes(parts[0]));
+  py::Ask<"append">(hints, parts.size() > 1 ? String(parts[1]) : String());
 }
 
 NamedTupleDefn _CNamedTupleSupport::_GetDefnFromCollectionsFunctionCall(std::string_view trailer, CInferContext& ctx) {

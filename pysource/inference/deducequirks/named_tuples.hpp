@@ -65,12 +65,11 @@ class _CNamedTupleSupport : public _CSingleSpecialCasedSupport {
   ScopeName _GetSpecializedClassName(CNamedTupleDefn& nt_defn, CInferContext& ctx);
   CNamedTupleDefn::Names _FindNameListFromNode(CNode& node, CScope* scope, CValueFinderImpl& finder,
                                                CInferContext& ctx);
+  // Of "('x', int)" or "'x'", to the two lists. A name that is no string literal is None.
+  virtual void _AddFieldFromHintArg(std::string_view field_arg, const py::Object& names, const py::Object& hints);
 
-  struct Field {
-    String name;  // empty when it is no string literal
-    String hint;
-  };
-  static Field FieldOfHintArg(std::string_view field_arg);  // "('x', int)" or "'x'"
+  template <class T>
+  struct FromPython;  // faces.hpp
 
  private:
   HandlerAnswer ResolveFields(const Answers& left_resolved, std::string_view trailer, CInferContext& ctx,
