@@ -85,6 +85,22 @@ def test_a_function_of_the_source_is_the_class_that_its_stub_declares(probe):
         assert [answer.ibytes for answer in answers] == [function, cls]
 
 
+def test_a_python_subclass_takes_part_in_the_steps_of_the_answer_iterator(probe):
+    class Twice(dc.CSingleResolvedIter):
+        def _Init(self, records, *others):
+            super()._Init(records + b";" + records, *others)
+
+        def _PopNextLookupResultAndGetNext(self):
+            loc, scope_name, _ = super()._PopNextLookupResultAndGetNext()
+            return loc, scope_name, b":cOther|0|()"
+
+    with probe.context() as ctx:
+        answers = Twice(b":cA|0|()", probe.scope(), probe.engine, ctx)
+        assert [answer.ibytes for answer in answers] == [b":cA|0|()"] * 2
+        answers._InitWithNameLookupResults(probe.engine.LookupName(probe.scope().ExprIn("Base")), probe.engine, ctx, None)
+        assert answers.GetNext().ibytes == b":cOther|0|()"
+
+
 def walk(probe, scope, builtins=False, attributes=False, **options):
     """A word for each step: "module:Scope", with ":" behind it for an instance, in brackets when its names don't count."""
     words = []

@@ -52,6 +52,40 @@ def test_a_cached_answer_is_shared_until_what_it_rests_on_changes(workspace, eng
     assert workspace.Resolve("main.py", 4, "shape.sides") == [("instance", "builtins", "str")]
 
 
+@pytest.mark.parametrize("questions", [["x + 1"], ["-x"], ["(x)", "(x).v"]])
+def test_what_an_alias_stood_for_is_not_kept_with_the_answer_of_another_term(open_workspace, questions):
+    kinds = "".join(f"class {name}:\n    v: {cls}\n    def __add__(self, other) -> {cls}: ...\n    def __neg__(self) -> {cls}: ...\n"
+                    for name, cls in [("A", "int"), ("B", "str")])
+    workspace = open_workspace({"kinds.py": kinds, "pick.py": "from kinds import A as K\n",
+                                "main.py": "from pick import K\ntype T = K\nx: T\n"})
+    assert [workspace.Resolve("main.py", 3, text) for text in questions][-1] == [("instance", "builtins", "int")]
+    workspace.Edit("pick.py", "from kinds import B as K\n")
+    workspace.Save("pick.py")
+    workspace.Settle()
+    for text in (questions[-1], "x.v"):
+        assert workspace.Resolve("main.py", 3, text) == [("instance", "builtins", "str")]
+
+
+def test_a_name_that_only_equals_another_shares_its_answers(open_workspace):
+    workspace = open_workspace({"main.py": "a = 1\nb = a\nc = b\nd = a\nd = None\n"})
+    engine, main = workspace.fManager.fDeduceCore, namefacts.GlobalScope(workspace.Location("main.py"))
+    a, c, in_parentheses, d = (engine.ResolveToResult(main.ExprIn(text)).resolved for text in ("a", "c", "((a))", "d"))
+    assert a is c is in_parentheses and a < d
+
+
+def test_an_argument_that_a_step_does_not_use_may_be_anything(engine, main, ctx):
+    cls, = engine.Resolve(main.ExprIn("Square"))
+    assert engine._AddResolvedsForProperty(None, cls, ctx) is engine.IsSingleResolvedProperty(cls, "no context") is False
+    assert not engine._ResolveGetAttr(None, None, "no dot", ctx).resolved
+    assert engine._TypeHintForResolved(frozenset([cls]), None, None) == b"().Any"
+    assert engine._fSimpleConditionEvaluator.EvaluateSimpleCondition(None, b"sys.version_info > (3,)", ctx)
+    assert list(engine.BlockFactsIter(None, False)) == []
+    with pytest.raises(AttributeError):
+        engine._AddResolvedsForInstanceName(None, main.ExprIn("Square|0|:"), ctx)
+    with pytest.raises(TypeError, match="ctx must be"):
+        engine.IsNameBuiltin(main.ExprIn("int"), "no context")
+
+
 def test_recursion_is_tested_before_the_cache_and_the_limits_after_it(engine, main, ctx):
     known, unknown = main.ExprIn("count"), main.ExprIn("(count)")
     assert engine.Resolve(known, ctx)

@@ -19,8 +19,8 @@ std::optional<bool> TestVersion(std::string_view condition, CPlaceStash& places)
   return EvaluateVersionTest(text.append(condition) + ")");
 }
 
-std::optional<bool> TestHasattr(CSimpleConditionEvaluator& evaluator, const InfoBytes& condition, CScope& scope,
-                                CInferContext& ctx) {
+std::optional<bool> TestHasattr(CSimpleConditionEvaluator& evaluator, const InfoBytes& condition, CScope* scope,
+                                CInferContext* ctx) {
   auto all = py::As<std::vector<String>>(Tokenize(condition.get()));
   std::span<const String> tokens = all;
   if (tokens.size() >= 2 && tokens.front() == "(" && tokens.back() == ")")
@@ -48,18 +48,19 @@ void CSimpleConditionEvaluator::_destroy_impl() {
   if (_fEvaluationCache) _fEvaluationCache->destroy();
 }
 
-bool CSimpleConditionEvaluator::EvaluateSimpleCondition(CScope& scope, std::string_view condition, CInferContext& ctx) {
+bool CSimpleConditionEvaluator::EvaluateSimpleCondition(CScope* scope, std::string_view condition, CInferContext* ctx) {
   CContextAwareCache& cache = _fEvaluationCache.For("FindCachedResult");
-  py::Object key = py::ToPython(std::pair(&scope, InfoBytes(condition)));
-  if (py::Object known = cache.FindCachedResult(key, &ctx)) return py::As<bool>(known);
-  SubContext sub(ctx);
-  bool holds = _EvaluateSimpleConditionImpl(scope, condition, sub);
+  py::Object key = py::ToPython(std::pair(scope, InfoBytes(condition)));
+  if (py::Object known = cache.FindCachedResult(key, ctx)) return py::As<bool>(known);
+  if (!ctx) py::NoneHasNo("SubContext");
+  SubContext sub(*ctx);
+  bool holds = _EvaluateSimpleConditionImpl(scope, condition, &*sub);
   cache.StoreCachedResult(key, py::ToPython(holds), sub);
   return holds;
 }
 
-bool CSimpleConditionEvaluator::_EvaluateSimpleConditionImpl(CScope& scope, std::string_view condition,
-                                                             CInferContext& ctx) {
+bool CSimpleConditionEvaluator::_EvaluateSimpleConditionImpl(CScope* scope, std::string_view condition,
+                                                             CInferContext* ctx) {
   InfoBytes text(condition);
   if (InfoContains(condition, kVersionInfo)) {
     if (std::optional<bool> holds = TestVersion(condition, _fEngine.For("_fLocCache").Places())) return *holds;
@@ -73,41 +74,32 @@ bool CSimpleConditionEvaluator::_EvaluateSimpleConditionImpl(CScope& scope, std:
   return false;
 }
 
-std::optional<bool> CSimpleConditionEvaluator::_EvalHasattr(std::span<const String> tokens, CScope& scope,
-                                                            CInferContext& ctx) {
+std::optional<bool> CSimpleConditionEvaluator::_EvalHasattr(std::span<const String> tokens, CScope* scope,
+                                                            CInferContext* ctx) {
   if (tokens.size() < 5 || tokens[0] != "hasattr" || tokens[1] != "(" || tokens.back() != ")") return {};
   String attribute = NameIn(tokens[4]);
   if (!attribute) return {};
-  Term term = scope.ExprIn(String(StrConcat({tokens[2], ".", attribute})));
+  if (!scope) py::NoneHasNo("ExprIn");
+  Term term = scope->ExprIn(String(StrConcat({tokens[2], ".", attribute})));
   return !_fEngine.For("ResolveToResult").ResolveToResult(term, ctx).For("resolved").resolved.empty();
 }
 
 void RegisterConditionEvaluator(py::Module& m) {
   using T = CSimpleConditionEvaluator;
-  using ScopeRef = py::Ref<CScope>;
-  using Context = py::Ref<CInferContext>;
-  // Without a context there can be no sub-context to evaluate in, but the cache may know.
-  auto evaluate = [](T& self, ScopeRef scope, py::NotNone<InfoBytes> condition, Context ctx) {
-    if (ctx) return self.EvaluateSimpleCondition(scope.For("ExprIn"), condition.value, *ctx);
-    py::Object key = py::ToPython(std::pair(scope, condition.value));
-    py::Object known = self._fEvaluationCache.For("FindCachedResult").FindCachedResult(key, nullptr);
-    if (!known) py::NoneHasNo("SubContext");
-    return py::As<bool>(known);
-  };
-  static constexpr auto kGivenOrNew = [](T& self, const Context& ctx) {
-    return ctx ? ctx : self._fEngine.For("NewContext").NewContext();
-  };
+  using Condition = py::NotNone<InfoBytes>;
   py::Class<T>(m, "CSimpleConditionEvaluator")
       .Extends<CDestroyable>()
       .Open()
       .Init<&T::Init>({{"engine"}})
       .Method<&T::_destroy_impl>("_destroy_impl")
-      .Method<evaluate>("EvaluateSimpleCondition", {{"scope"}, {"condition"}, {"ctx"}})
-      .Method<[](T& self, ScopeRef scope, py::NotNone<InfoBytes> condition, Context ctx) {
-        return self._EvaluateSimpleConditionImpl(scope.For("ExprIn"), condition.value, *kGivenOrNew(self, ctx));
+      .Method<[](T& self, PyObject* scope, Condition condition, CInferContext* ctx) {
+        return self.EvaluateSimpleCondition(py::NativeOrNull<CScope>(scope), condition.value, ctx);
+      }>("EvaluateSimpleCondition", {{"scope"}, {"condition"}, {"ctx"}})
+      .Method<[](T& self, PyObject* scope, Condition condition, CInferContext* ctx) {
+        return self._EvaluateSimpleConditionImpl(py::NativeOrNull<CScope>(scope), condition.value, ctx);
       }>("_EvaluateSimpleConditionImpl", {{"scope"}, {"condition"}, {"ctx"}})
-      .Method<[](T& self, py::List tokens, ScopeRef scope, Context ctx) {
-        return self._EvalHasattr(py::As<std::vector<String>>(tokens), scope.For("ExprIn"), *kGivenOrNew(self, ctx));
+      .Method<[](T& self, py::List tokens, PyObject* scope, CInferContext* ctx) {
+        return self._EvalHasattr(py::As<std::vector<String>>(tokens), py::NativeOrNull<CScope>(scope), ctx);
       }>("_EvalHasattr", {{"hasattr_toks"}, {"scope"}, {"ctx"}})
       .ReadOnly<&T::_fEngine>("_fEngine")
       .ReadOnly<&T::_fEvaluationCache>("_fEvaluationCache")

@@ -41,11 +41,11 @@ class CSimpleConditionEvaluator : public CDestroyable {
   void Init(CDeduceCore* engine);
   void _destroy_impl();
 
-  // What it can't decide is false.
-  bool EvaluateSimpleCondition(CScope& scope, std::string_view condition, CInferContext& ctx);
-  bool _EvaluateSimpleConditionImpl(CScope& scope, std::string_view condition, CInferContext& ctx);
-  std::optional<bool> _EvalHasattr(std::span<const String> tokens, CScope& scope,
-                                   CInferContext& ctx);  // none: another form
+  // What it can't decide is false. Only hasattr needs a scope, and only what isn't cached a context.
+  bool EvaluateSimpleCondition(CScope* scope, std::string_view condition, CInferContext* ctx);
+  bool _EvaluateSimpleConditionImpl(CScope* scope, std::string_view condition, CInferContext* ctx);
+  // None for tokens of another form.
+  std::optional<bool> _EvalHasattr(std::span<const String> tokens, CScope* scope, CInferContext* ctx);
 };
 
 // The interface. CDeduceCoreImpl (engine.hpp) is the engine; here every operation raises NotImplementedError, unless a

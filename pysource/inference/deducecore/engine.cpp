@@ -140,6 +140,10 @@ Result CDeduceCoreImpl::ComputeAndStore(const Term& term, CInferContext& own_ctx
     LogIndent indent(own_ctx);
     return term->type_hint ? _ResolveHintImpl(term, own_ctx) : _ResolveImpl(term, own_ctx);
   }();
+  if (!result->resolved.empty()) {
+    if (result->belongs_to_term) result = result->Twin();  // "(x)" got that of "x"
+    result->belongs_to_term = true;
+  }
 
   if (own_ctx.fIncomplete) {
     ++_fIncompleteResolveCount;

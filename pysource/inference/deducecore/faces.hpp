@@ -2,9 +2,14 @@
 #pragma once
 
 #include "pysource/inference/deducecore/engine.hpp"
+#include "pysource/inference/given.hpp"
 
 using Engine = CDeduceCoreImpl;
 using EngineType = py::Class<Engine>;
+
+[[noreturn]] inline void RefuseAsContext(PyObject* given) {
+  py::Raise(PyExc_TypeError, "ctx must be a deduceframe.CInferContext, not %R", given);
+}
 
 // For a parameter of a step: what Python gives, and how that becomes the argument.
 template <class Wanted>
@@ -38,13 +43,41 @@ struct Parameter<std::string_view> {
   static std::string_view Take(Engine&, Given& given) { return given; }
 };
 
-// The caller's own set, which finds the changes.
+// The caller's own set. It finds the changes also when the step fails, and None will do as long as there are none.
 template <>
 struct Parameter<Answers&> {
   using Given = py::Set;
-  static auto Take(Engine&, Given& given) {
-    if (given.IsNone()) py::NoneHasNo("add");
-    return py::Convert<Answers&>::From(given, "resolved");
+  struct Lent {
+    py::Set set;
+    Answers answers = py::As<Answers>(set.get());
+    int errors_before = std::uncaught_exceptions();
+
+    operator Answers&() { return answers; }
+    ~Lent() noexcept(false) {
+      if (set.IsNone()) {
+        if (!answers.empty() && std::uncaught_exceptions() == errors_before) py::NoneHasNo("add");
+      } else if (PySet_Clear(set) < 0 ||
+                 std::ranges::any_of(answers, [&](const Answer& each) { return PySet_Add(set, each.get()) < 0; })) {
+        PyErr_WriteUnraisable(set);
+      }
+    }
+  };
+  static Lent Take(Engine&, Given& given) { return {given}; }
+};
+
+// For the steps that take any object for a context, and mind only when they have to resolve a term in it.
+struct UncheckedContext {
+  Engine& engine;
+  PyObject* given;
+  py::Ref<CInferContext> ctx{py::NativeOrNull<CInferContext>(given)};
+  bool is_foreign = !ctx && given != Py_None;
+  Py_ssize_t resolved_before = engine._fResolveCount;
+  int errors_before = std::uncaught_exceptions();
+
+  operator CInferContext&() { return Parameter<CInferContext&>::Take(engine, ctx); }
+  ~UncheckedContext() noexcept(false) {
+    if (is_foreign && engine._fResolveCount != resolved_before && std::uncaught_exceptions() == errors_before)
+      RefuseAsContext(given);
   }
 };
 
@@ -67,12 +100,6 @@ void AddStep(EngineType& type, const char* name, py::Args args) {
 }
 
 inline py::Arg OptionalContext() { return {"ctx", nullptr}; }
-
-// Of any iterable; None doesn't pass for an empty one.
-inline Answers AnswersIn(PyObject* given) {
-  if (given == Py_None) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
-  return py::As<Answers>(given);
-}
 
 inline py::Object AsFrozenset(const Answers& answers) {
   return answers.empty() ? py::Object(kEmptyFrozenSet) : py::ToPython(Frozen{answers});

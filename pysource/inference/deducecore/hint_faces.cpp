@@ -29,7 +29,7 @@ py::Object FindConstructorOfInstance(Engine& engine, Answer instance, PyObject* 
 }
 
 std::optional<Answers> TransformReturn(Engine& engine, PyObject* returned, CDefInfo* unpacked, Answer def, Ctx& ctx) {
-  Answer manager = engine._TransformContextManagerReturn(AnswersIn(returned), unpacked, def, ctx);
+  Answer manager = engine._TransformContextManagerReturn(Iterated(returned), unpacked, def, ctx);
   return manager ? std::optional(Answers{manager}) : std::nullopt;
 }
 
@@ -52,7 +52,7 @@ void AddCalls(EngineType& type) {
   }>(type, "_IsDecoratedWithContextManager", {{"unpacked"}, {"call_info"}, {"ctx"}});
   AddStep<&ExtractYieldType>(type, "_ExtractYieldTypeFromIteratorOrGenerator", {{"resolved_set"}});
   AddStep<[](Engine& engine, PyObject* callees, bool include_base_object, Ctx& ctx) {
-    return engine.GetDefsInvokedWhenCalled(AnswersIn(callees), include_base_object, ctx);
+    return engine.GetDefsInvokedWhenCalled(Iterated(callees), include_base_object, ctx);
   }>(type, "GetDefsInvokedWhenCalled", {{"obj_resolved"}, {"include_base_object", false}, OptionalContext()});
   AddStep<&FindConstructorOfInstance>(type, "_FindConstructorOfInstance", {{"inst_r"}, {"step_seq"}, {"parent_term"}});
 }
@@ -64,6 +64,13 @@ py::Object ResolveKnownTypeVarBinding(Engine& engine, const Term& type_var, bool
   return bound ? AsFrozenset(*bound) : py::Object();
 }
 
+InfoBytes TypeHintForResolved(Engine& engine, ExactFrozenset given, py::Ref<CScope> scope, Ctx& ctx) {
+  Answers resolved = Iterated(given);
+  auto needs_scope = [](const Answer& single) { return single->IsInstance(/*include_literals=*/false); };
+  if (!scope && std::ranges::none_of(resolved, needs_scope)) scope = GlobalScope(engine.Places().GetBuiltinLoc());
+  return engine._TypeHintForResolved(resolved, scope.For("loc"), ctx);
+}
+
 void AddHints(EngineType& type) {
   AddStep<[](Engine& engine, const Term& hint, Ctx& ctx) {
     return engine.ResolveAsHint(hint, ctx)->ResolvedAsFrozenset();
@@ -71,7 +78,7 @@ void AddHints(EngineType& type) {
   AddStep<&Engine::_ResolveHintImpl>(type, "_ResolveHintImpl", {{"hint_term"}, {"ctx"}});
   AddStep<&Engine::_AddResolvedsForTypeHint>(type, "_AddResolvedsForTypeHint", {{"resolved"}, {"single"}, {"ctx"}});
   AddStep<[](Engine& engine, Answers& values, PyObject* named, Term hint, Ctx& ctx) {
-    engine._AddResolvedsForNonHintAsHint(values, AnswersIn(named), hint, ctx);
+    engine._AddResolvedsForNonHintAsHint(values, Iterated(named), hint, ctx);
   }>(type, "_AddResolvedsForNonHintAsHint", {{"result"}, {"non_hint_resolved"}, {"hint_term"}, {"ctx"}});
   AddStep<[](Engine& engine, Answers& values, const Answer& type_var, Term hint, Ctx& ctx) {
     engine._AddResolvedsForHintTypeVar(values, type_var, hint, ctx);
@@ -82,9 +89,7 @@ void AddHints(EngineType& type) {
       type, "_ResolvePossibleUnionTypeHint",
       {{"fully_scoped"}, {"as_type_hint"}, {"ctx"}, {"resolve_optional", false}});
   AddStep<&Engine::_PopPrefixesFromWithinTypeHint>(type, "_PopPrefixesFromWithinTypeHint", {{"single"}, {"ctx"}});
-  AddStep<[](Engine& engine, ExactFrozenset resolved, CScope& scope, Ctx& ctx) {
-    return engine._TypeHintForResolved(AnswersIn(resolved), scope, ctx);
-  }>(type, "_TypeHintForResolved", {{"resolved"}, {"scope"}, {"ctx"}});
+  AddStep<&TypeHintForResolved>(type, "_TypeHintForResolved", {{"resolved"}, {"scope"}, {"ctx"}});
 }
 
 // ---- aliases

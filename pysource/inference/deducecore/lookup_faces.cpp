@@ -68,7 +68,9 @@ void AddNames(EngineType& type) {
                               {"include_type_params"},
                               {"ctx"},
                               {"pyi_only", false}});
-  AddStep<&Engine::IsNameBuiltin>(type, "IsNameBuiltin", {{"term"}, {"ctx"}});
+  AddStep<[](Engine& engine, const Term& term, PyObject* ctx) {
+    return engine.IsNameBuiltin(term, UncheckedContext{engine, ctx});
+  }>(type, "IsNameBuiltin", {{"term"}, {"ctx"}});
 }
 
 // ---- scopes
@@ -139,14 +141,16 @@ void AddAnswers(EngineType& type) {
       type, "_SingleResolvedInfo",
       {{"ibytes"}, {"scope"}, {"condition", nullptr}, {"pop_leading", true}, {"keep_logical_index", true}});
   AddStep<&Engine::_GetClassNameOfClassOrInstance>(type, "_GetClassNameOfClassOrInstance", {{"single"}});
-  AddStep<&Engine::SingleResolvedIter>(
-      type, "SingleResolvedIter",
-      {{"compound_ibytes"}, {"default_scope"}, {"kind_filter", nullptr}, OptionalContext()});
+  AddStep<[](Engine& engine, const InfoBytes& records, CScope* default_scope, CKindFilter* kinds, Ctx& ctx) {
+    return SingleResolvedIter(records, default_scope, &engine, &ctx, kinds);
+  }>(type, "SingleResolvedIter", {{"compound_ibytes"}, {"default_scope"}, {"kind_filter", nullptr}, OptionalContext()});
   AddStep<&IterOverResults>(type, "SingleIterFromLookupResults",
                             {{"lookup_results"}, {"kind_filter", nullptr}, OptionalContext(), {"defined_only", true}});
-  AddStep<&Engine::BlockFactsIter>(
-      type, "BlockFactsIter",
-      {{"leaf_scope"}, {"for_attrib"}, {"leaf_only", false}, {"include_builtins", true}, OptionalContext()});
+  AddStep<[](Engine& engine, CScope* leaf, bool for_attrib, bool leaf_only, bool include_builtins, Ctx& ctx) {
+    return leaf ? engine.BlockFactsIter(*leaf, for_attrib, leaf_only, include_builtins, ctx)
+                : BlockFactsIter(nullptr, &engine, &ctx, {});
+  }>(type, "BlockFactsIter",
+     {{"leaf_scope"}, {"for_attrib"}, {"leaf_only", false}, {"include_builtins", true}, OptionalContext()});
 }
 
 }  // namespace

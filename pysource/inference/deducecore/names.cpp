@@ -19,8 +19,9 @@ class Definitions {
         as_attrib_(name->name.starts_with('.') || scope_.IsInstance()) {}
 
   void Take(const Answer& single) {
+    ++records_;
     // A hint that gets here has said nothing, as the one in `Rows: TypeAlias = list[tuple[str, T]]`.
-    if (!single->IsLiteral("None") && single->kind() != kTypeHintKind && ++count_ == 1) first_ = single;
+    if (!single->IsLiteral("None") && single->kind() != kTypeHintKind && ++definitions_ == 1) first_ = single;
     switch (single->kind()) {
       case kClassKind:
       case kFunctionKind:
@@ -51,15 +52,16 @@ class Definitions {
         return found_.Add(engine_.Resolve(single->scope->ExprIn(single->ibytes), ctx_));
       case kPlainEquivKind:
         if (single->scope.native() == &scope_ && name_ == single->Text()) return AddOuterNamesake();
-        engine_._AddResolvedsForPlainEquiv(found_, single, as_attrib_, ctx_);
+        equal_ = engine_._AddResolvedsForPlainEquiv(found_, single, as_attrib_, ctx_);
         break;
       case kExpressionEquivKind:
         return engine_._AddResolvedsForExpressionEquiv(found_, single, ctx_);
     }
   }
 
-  Answers Finish() {
-    if (Answer alias = AsGenericAlias()) return {alias};
+  Result Finish() {
+    if (Answer alias = AsGenericAlias()) return ResolveResult({alias});
+    if (equal_ && records_ == 1) return equal_->Twin();
     bool stub_defines = IsAnyInStub(classes_and_defs_), stub_imports = IsAnyInStub(imports_);
 
     if (classes_and_defs_.size() > 1) engine_.Typing().RemoveRedundantSingles(classes_and_defs_);
@@ -72,7 +74,7 @@ class Definitions {
       for (const Answer& import : imports_)
         found_.Add(engine_.ResolveInImportNamespace(import->loc(), import->GetImportName(),
                                                     import->kind() == kFromImportKind, ctx_));
-    return std::move(found_);
+    return ResultUnlessEmpty(std::move(found_));
   }
 
  private:
@@ -97,7 +99,7 @@ class Definitions {
   }
 
   Answer AsGenericAlias() {
-    if (count_ != 1) return {};
+    if (definitions_ != 1) return {};
     // A mere name has just been resolved. In a circle nothing is cached, and a second time would double every level.
     bool is_mere_name = first_->Text().find_first_of("[|") == std::string_view::npos;
     if (is_mere_name && !engine_.Typing().IsTypeVar(found_)) return {};
@@ -116,8 +118,10 @@ class Definitions {
   const bool as_attrib_;  // only then are methods bound and properties read
 
   Answers found_, classes_and_defs_, imports_;
-  int count_ = 0;  // of the records, but for hints and those that say None
-  Answer first_;
+  int records_ = 0;
+  int definitions_ = 0;  // the records but for hints and those that say None
+  Answer first_;         // of these
+  Result equal_;         // of `name = other`
 };
 
 bool MayHoldHint(const LookupResult& result) { return InfoContains(result.records, kTypeHintPrefix); }
@@ -138,7 +142,7 @@ Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext&
   Definitions definitions(*this, term, ctx);
   for (const Answer& single : CSingleResolvedIter(results, *this, ctx, KindsOf(_kFilterForResolveInfoBytes)))
     definitions.Take(single);
-  return ResultUnlessEmpty(definitions.Finish());
+  return definitions.Finish();
 }
 
 void CDeduceCoreImpl::_AddResolvedsForDefInfoBytes(Answers& resolved, const Answer& def, bool as_attrib,

@@ -10,7 +10,7 @@ using Text = std::string_view;
 
 Result ResolveToResult(Engine& engine, const Term& term, PyObject* ctx) {
   auto* given = py::NativeOrNull<Ctx>(ctx);
-  if (!given && ctx != Py_None) py::Raise(PyExc_TypeError, "ctx must be a deduceframe.CInferContext, not %R", ctx);
+  if (!given && ctx != Py_None) RefuseAsContext(ctx);
   return engine.ResolveToResult(term, given);
 }
 
@@ -19,7 +19,7 @@ Result ResolveInitialPart(Engine& engine, Text part, Ctx& ctx) {
   return engine._ResolveInitialPart(part, ctx);
 }
 
-Result ResolveGetItem(Engine& engine, const Result& base, Term term, String part, CScope* scope, Ctx& ctx) {
+Result ResolveGetItem(Engine& engine, Result base, Term term, String part, CScope* scope, Ctx& ctx) {
   bool is_one_subscript = part.starts_with('[') && CutLastTrailer(part).form == TermCut::Form::kOnePart;
   if (py::gAssertions && !is_one_subscript)
     py::Raise(PyExc_AssertionError, "Part is not a single trailer: %R; whole expr: %R", part.OrNone(),
@@ -34,7 +34,7 @@ void AddEntries(EngineType& type) {
       .Method<[](Engine& engine, const Term& term, Ctx* ctx) { return engine.ResolveToResult(term, ctx)->resolved; }>(
           "Resolve", {{"fully_scoped"}, OptionalContext()});
   AddStep<[](Engine& engine, ExactFrozenset resolved, bool keep_any, bool keep_hints, Ctx& ctx) {
-    return engine.ReduceResolved(AnswersIn(resolved), keep_any, keep_hints, ctx);
+    return engine.ReduceResolved(Iterated(resolved), keep_any, keep_hints, ctx);
   }>(type, "ReduceResolved", {{"resolved"}, {"keep_any", false}, {"keep_hints", false}, OptionalContext()});
 }
 
@@ -42,25 +42,26 @@ void AddParts(EngineType& type) {
   AddStep<&Engine::_UnwrapTermAndPopPrefixes>(type, "_UnwrapTermAndPopPrefixes", {{"term"}});
   AddStep<&Engine::_ResolveImpl>(type, "_ResolveImpl", {{"fully_scoped"}, {"ctx"}});
   AddStep<&ResolveInitialPart>(type, "_ResolveInitialPart", {{"part"}, {"ctx"}});
-  AddStep<[](Engine& engine, const Result& base, Term term, Text part, Ctx& ctx) {
+  AddStep<[](Engine& engine, Result base, Term term, Text part, Ctx& ctx) {
     return engine._ResolveGetAttr({base, term}, part, ctx);
   }>(type, "_ResolveGetAttr", {{"base_result"}, {"base_term"}, {"part"}, {"ctx"}});
   AddStep<&ResolveGetItem>(type, "_ResolveGetItem",
                            {{"base_result"}, {"base_term"}, {"part"}, {"subscript_scope"}, {"ctx"}});
-  AddStep<[](Engine& engine, const Result& base, Term term, Text trailer, Ctx& ctx) {
+  AddStep<[](Engine& engine, Result base, Term term, Text trailer, Ctx& ctx) {
     return engine._ResolveCall({base, term}, trailer, ctx);
   }>(type, "_ResolveCall", {{"base_result"}, {"base_term"}, {"trailer"}, {"ctx"}});
-  AddStep<[](Engine& engine, const Result& base, Term term, Ctx& ctx) {
-    return engine._ResolveIterItem({base, term}, ctx);
+  AddStep<[](Engine& engine, Result base, Term term, PyObject* ctx) {
+    return engine._ResolveIterItem({base, term}, UncheckedContext{engine, ctx});
   }>(type, "_ResolveIterItem", {{"base_result"}, {"base_term"}, {"ctx"}});
 }
 
 void AddOperators(EngineType& type) {
-  AddStep<[](Engine& engine, CNode* node, CScope& scope, Ctx& ctx) { return engine._ResolveNode(node, scope, ctx); }>(
-      type, "_ResolveNode", {{"node"}, {"scope"}, {"ctx"}});
-  AddStep<[](Engine& engine, Answers& resolved, COperatorExpression& node, CScope& scope, Ctx& ctx) {
+  AddStep<[](Engine& engine, CNode* node, CScope& scope, PyObject* ctx) {
+    return engine._ResolveNode(node, scope, UncheckedContext{engine, ctx});
+  }>(type, "_ResolveNode", {{"node"}, {"scope"}, {"ctx"}});
+  AddStep<[](Engine& engine, Answers& resolved, COperatorExpression& node, CScope& scope, PyObject* ctx) {
     TreesInUse walking;
-    engine._AddResolvedsForOperatorExpressionNode(resolved, node, scope, ctx);
+    engine._AddResolvedsForOperatorExpressionNode(resolved, node, scope, UncheckedContext{engine, ctx});
   }>(type, "_AddResolvedsForOperatorExpressionNode", {{"resolved"}, {"op_node"}, {"scope"}, {"ctx"}});
   AddStep<[](Engine& engine, COperatorExpression& node, CScope& scope, Ctx& ctx) {
     TreesInUse walking;
@@ -70,7 +71,7 @@ void AddOperators(EngineType& type) {
     CScope& read_in = op == "not" && !scope ? engine.Places().GetBuiltinScope().For("scope") : scope.For("ExprIn");
     return engine._FindResolvedForUnaryOperator(op, py::NativeOrNull<CNode>(operand), read_in, ctx);
   }>(type, "_FindResolvedForUnaryOperator", {{"op_str"}, {"term_node"}, {"scope"}, {"ctx"}});
-  AddStep<[](Engine& engine, const Result& operand, Text slot, PyObject*, Ctx& ctx) {
+  AddStep<[](Engine& engine, Result operand, Text slot, PyObject*, Ctx& ctx) {
     return engine._FindResolvedsForSlotResult(operand, slot, ctx);
   }>(type, "_FindResolvedsForSlotResult", {{"exp_result"}, {"slot_str"}, {"arg_value_node"}, {"ctx"}});
 }
@@ -88,7 +89,9 @@ void AddRecords(EngineType& type) {
   AddStep<&Engine::_AddResolvedsForInstanceName>(type, "_AddResolvedsForInstanceName",
                                                  {{"resolved"}, {"fully_scoped"}, {"ctx"}});
   AddStep<&Engine::_AddResolvedsForProperty>(type, "_AddResolvedsForProperty", of_single);
-  AddStep<&Engine::IsSingleResolvedProperty>(type, "IsSingleResolvedProperty", {{"single"}, {"ctx"}});
+  AddStep<[](Engine& engine, const Answer& single, PyObject* ctx) {
+    return engine.IsSingleResolvedProperty(single, UncheckedContext{engine, ctx});
+  }>(type, "IsSingleResolvedProperty", {{"single"}, {"ctx"}});
 }
 
 }  // namespace

@@ -59,7 +59,7 @@ Result CDeduceCoreImpl::_ResolveGetItem(const TrailerBase& base, std::string_vie
                                         CInferContext& ctx) {
   if (part == kIterationSubscriptStr) return _ResolveIterItem(base, ctx);
   if (std::optional<Answers> specialized =
-          Typing().ResolveTypingGetItem(base.result->resolved, part, subscript_scope, ctx))
+          Typing().ResolveTypingGetItem(base.result.For("resolved").resolved, part, subscript_scope, ctx))
     return ResolveResult(std::move(*specialized));
 
   SpecialCased special = SpecialCases().ResolveGetItem(TypingReplaced(base, ctx), part, ctx);

@@ -113,9 +113,12 @@ Answers CDeduceCoreImpl::_EnsureTypingReplaced(const Term& term, CResolveResult&
 
 // Mostly there is nothing to replace, and then nothing is read that the cache would have to know of.
 Answers CDeduceCoreImpl::TypingReplaced(const TrailerBase& base, CInferContext& ctx) {
-  CResolveResult& result = *base.result;
+  CResolveResult& result = base.result.For("typing_replaced");
   auto stays = [&](const Answer& single) { return ConstructOf(*this, single) == Construct::kNone; };
   if (!result.typing_replaced && std::ranges::all_of(result.resolved, stays)) result.typing_replaced = result.resolved;
+  // An operand's result comes without the term under which it is cached, so nothing that was read can be kept with it.
+  if (!result.typing_replaced && !base.term && result.belongs_to_term)
+    return _EnsureTypingReplaced({}, *result.Twin(), ctx);
   return _EnsureTypingReplaced(base.term, result, ctx);
 }
 

@@ -52,7 +52,7 @@ bool CInfoBytesIter::ReadEntry() {
   current_.record = record;
   FindPlace(prefixes);
   return prefixes.condition.empty() ||
-         Engine().Conditions().EvaluateSimpleCondition(*current_.Scope(), prefixes.condition, Context());
+         Engine().Conditions().EvaluateSimpleCondition(current_.Scope().native(), prefixes.condition, &Context());
 }
 
 // Moves on to the record. False when a prefix doesn't end, or nothing follows it.

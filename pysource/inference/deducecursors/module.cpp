@@ -65,6 +65,15 @@ struct CSingleResolvedIter::FromPython : T {
     py::Object next = py::Call(method.get());
     return next.get() == kExhaustedIterValue.get() ? nullptr : py::As<Answer>(next);
   }
+  ResultStart _PopNextLookupResultAndGetNext() override {
+    py::Object method = py::FindOverride(this->self(), py::Name<"_PopNextLookupResultAndGetNext">(), py::type<T>);
+    if (!method) return T::_PopNextLookupResultAndGetNext();
+    py::Object start = py::Call(method.get());
+    if (start.get() == kExhaustedIterValue.get()) return {};
+    if (py::NativeOrNull<CSingleResolvedInfo>(start.get())) return {.answer = Answer(start)};
+    auto [loc, scope_name, record] = py::As<std::tuple<Location, ScopeName, InfoBytes>>(start);
+    return {.answer = _GetSingleForInfoBytes(Scope(loc, scope_name), record)};
+  }
   PY_OVERRIDES(void, _InitSpecializedClsInfo, (CScope * scope, CDeduceCore* engine, CInferContext* ctx),
                (scope, engine, ctx))
   PY_OVERRIDES(void, _InitClassMismatchTransform, (), ())
@@ -86,9 +95,21 @@ void InitWithResults(CSingleResolvedIter& iter, LookupResults results, CDeduceCo
   iter._InitWithNameLookupResults(results, engine, ctx, filter, transform_singles);
 }
 
+// The constructor and Done, which a subclass reaches through its own _Init and _Clear.
+void Construct(CSingleResolvedIter& iter, InfoBytes records, CScope* scope, CDeduceCore* engine, CInferContext* ctx,
+               CKindFilter* filter) {
+  py::CallMethod(iter.self(), py::Name<"_Init">(), records, scope, engine, ctx, filter, true);
+}
+
+void Finish(CSingleResolvedIter& iter) {
+  iter.EndReader();
+  py::CallMethod(iter.self(), py::Name<"_Clear">());
+  GiveBack(iter);
+}
+
 py::Object PopNextLookupResult(CSingleResolvedIter& iter) {
-  auto start = iter._PopNextLookupResultAndGetNext();
-  return start.special_form ? start.special_form : OrExhausted(Triple(start.first_entry));
+  auto start = iter.CSingleResolvedIter::_PopNextLookupResultAndGetNext();
+  return start.answer ? start.answer : OrExhausted(Triple(start.first_entry));
 }
 
 std::optional<LookupResults> RemainingResults(CSingleResolvedIter& iter) {
@@ -100,13 +121,11 @@ void RegisterSingleResolvedIter(py::Module& m) {
   using Iter = CSingleResolvedIter;
   py::Class<Iter>(m, "CSingleResolvedIter")
       .Open()
-      .Init<[](Iter& iter, InfoBytes records, CScope* scope, CDeduceCore* engine, CInferContext* ctx,
-               CKindFilter* filter) { InitWithRecords(iter, records, scope, engine, ctx, filter, true); }>(
-          {{"compound_ibytes"}, {"default_scope"}, {"engine"}, {"ctx"}, {"prefix_filter", nullptr}})
+      .Init<Construct>({{"compound_ibytes"}, {"default_scope"}, {"engine"}, {"ctx"}, {"prefix_filter", nullptr}})
       .Iter<Itself<Iter>>()
       .Next<[](Iter& iter) { return iter.GetNext(); }>()
       .Method<[](Iter& iter) { return OrExhausted(iter.Iter::GetNext()); }>("GetNext")
-      .Method<[](Iter& iter) { iter.EndReader(), GiveBack(iter); }>("Done")
+      .Method<Finish>("Done")
       .Method<[](Iter& iter) { iter.DropReferences(); }>("_Clear")
       .Method<InitWithRecords>(
           "_Init",
@@ -249,6 +268,8 @@ static void Start(py::Module& m) {
   m.Add("kExhaustedIterValue", kExhaustedIterValue);  // for those who call GetNext
 
   ImportInferenceGroup(m);
+  m.Import("", {"typing"});
+  m.Import("vexabase.", {"location"});
 }
 
 PY_MODULE(pysource, deducecursors, Start)

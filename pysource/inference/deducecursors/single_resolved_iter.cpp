@@ -82,7 +82,7 @@ Answer CSingleResolvedIter::GetNext() {
   const InfoEntry* entry = NextEntry();
   while (!entry && !_fRemainingLookupResults.empty()) {
     ResultStart start = _PopNextLookupResultAndGetNext();
-    if (start.special_form) return start.special_form;
+    if (start.answer) return start.answer;
     entry = start.first_entry;
   }
   return entry ? _GetSingleForInfoBytes(entry->Scope(), InfoBytes(entry->record)) : nullptr;
@@ -105,7 +105,7 @@ CSingleResolvedIter::ResultStart CSingleResolvedIter::_PopNextLookupResultAndGet
   if (own_scope.IsTopLevelModule() && Engine().Typing().IsSpecialForm(own_scope.loc, name)) {
     Answer form = Engine().Typing().GetSingleForSpecialFormName(name, /*instance=*/false, Context());
     if (form && _fPrefixFilter && !_fPrefixFilter->KindMatches(form->kind())) return {};
-    return {.special_form = form};
+    return {.answer = form};
   }
 
   // The records are meant in the file whose facts hold them, but are specialized as the name's own scope is.
@@ -113,7 +113,7 @@ CSingleResolvedIter::ResultStart CSingleResolvedIter::_PopNextLookupResultAndGet
   OpenReader(std::move(result.records), own_scope.ReplaceLoc(holder).native());
   if (!NextEntry()) return {};
   _InitSpecializedClsInfo(&own_scope, _fEngine, _fCtx);
-  return {.special_form = {}, .first_entry = _fInfoBytesIter ? &_fInfoBytesIter->current() : nullptr};
+  return {.answer = {}, .first_entry = _fInfoBytesIter ? &_fInfoBytesIter->current() : nullptr};
 }
 
 Answer CSingleResolvedIter::_GetSingleForInfoBytes(const py::Ref<CScope>& scope, const InfoBytes& ibytes) {

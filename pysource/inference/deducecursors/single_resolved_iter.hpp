@@ -40,10 +40,10 @@ class CSingleResolvedIter : public Cursor {
   void EndReader();  // gives it back to its pool
 
   struct ResultStart {  // one of the two, or nothing for a result without answers
-    Answer special_form;
+    Answer answer;      // that is ready, as that of a special form
     const InfoEntry* first_entry = nullptr;
   };
-  ResultStart _PopNextLookupResultAndGetNext();
+  virtual ResultStart _PopNextLookupResultAndGetNext();
 
   virtual void _InitSpecializedClsInfo(CScope* default_scope, CDeduceCore* engine, CInferContext* ctx);
   virtual void _InitClassMismatchTransform();

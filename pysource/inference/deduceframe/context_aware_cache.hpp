@@ -10,7 +10,7 @@
 class CScopeDependantCache;
 
 // Its owner calls destroy(). Keys are whatever Python can hash: a Term, a scope, a tuple.
-class CContextAwareCache final : public CDestroyable {
+class CContextAwareCache : public CDestroyable {
  public:
   py::Ref<CScopeDependantCache> _fScopeDependentCache;
 

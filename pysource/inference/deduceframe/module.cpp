@@ -39,6 +39,7 @@ struct ContextAwareCacheFaces {
   static void Register(py::Module& m) {
     py::Class<Cache>(m, "CContextAwareCache")
         .Extends<CDestroyable>()
+        .Open()
         .Init<&Cache::Init>({{"name"}, {"cache_size"}})
         .Method<&Cache::_destroy_impl>("_destroy_impl")
         .Method<&Cache::Clear>("Clear")
@@ -77,6 +78,8 @@ struct ResolveResultFaces {
 
   static void Register(py::Module& m) {
     py::Class<CResolveResult>(m, "CResolveResult")
+        .Open()
+        .Init<[](CResolveResult&, py::Rest) {}>()
         .Computed<&CResolveResult::ResolvedAsFrozenset>("resolved")
         .Computed<&CResolveResult::TypingReplacedAsFrozenset, &SetTypingReplaced>("typing_replaced")
         .Done();

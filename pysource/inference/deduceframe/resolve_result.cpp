@@ -6,7 +6,14 @@ static py::Object FrozensetOf(const Answers& answers) {
   return answers.empty() ? py::Object(kEmptyFrozenSet) : py::SetOf<Answer>::Frozen(answers);
 }
 
+py::Ref<CResolveResult> CResolveResult::Twin() {
+  py::Ref<CResolveResult> twin = ResolveResult(resolved);
+  twin->twin_of_ = twin_of_ ? twin_of_ : py::Ref<CResolveResult>(this);
+  return twin;
+}
+
 py::Object CResolveResult::ResolvedAsFrozenset() {
+  if (twin_of_) return twin_of_->ResolvedAsFrozenset();
   if (has_resolved_ && !shown_resolved_) shown_resolved_ = FrozensetOf(resolved);
   return shown_resolved_;
 }

@@ -5,18 +5,21 @@
 
 #include "pysource/records/namefacts/resolved_info.hpp"
 
-class CResolveResult final : public py::Instance {
+class CResolveResult : public py::Instance {
  public:
   static constexpr int kKept = 200;
 
   Answers resolved;
   std::optional<Answers> typing_replaced;  // the same with the constructs of typing replaced; set once, when needed
+  bool belongs_to_term = false;            // whose entry in the cache must rest on all that is kept here
 
-  PY_COLLECTED(py::Instance, shown_resolved_, shown_typing_replaced_)
+  PY_COLLECTED(py::Instance, twin_of_, shown_resolved_, shown_typing_replaced_)
 
   CResolveResult() = default;
   CResolveResult(Answers resolved, std::optional<Answers> typing_replaced)
       : resolved(std::move(resolved)), typing_replaced(std::move(typing_replaced)), has_resolved_(true) {}
+
+  py::Ref<CResolveResult> Twin();  // a new result with the same answers, not yet replaced
 
   // The two as Python sees them: frozensets, each made once.
   py::Object ResolvedAsFrozenset();
@@ -25,6 +28,7 @@ class CResolveResult final : public py::Instance {
  private:
   friend struct ResolveResultFaces;
 
+  py::Ref<CResolveResult> twin_of_;  // twins show Python one frozenset
   py::Object shown_resolved_, shown_typing_replaced_;
   bool has_resolved_ = false;  // Python can make one with None
 };
