@@ -14,12 +14,12 @@ kApplicationId = 0x56455841
 kSqliteHeader = b"SQLite format 3\0"
 kShortWait = 50  # milliseconds for another process's lock
 kLongWait = 5000
+kPageSize = 16384  # each page that is written costs three system calls
 
 # A `file` row is never deleted, since other files' records name it by its id. A record without data is owed: it was
 # learned from another file, which must be scanned again to bring it back.
 kSchema = (
-    """CREATE TABLE file(id INTEGER PRIMARY KEY AUTOINCREMENT, url BLOB UNIQUE, mtime, stamp, scans_done, eol, tokens,
-                         crc)""",
+    "CREATE TABLE file(id INTEGER PRIMARY KEY, url BLOB UNIQUE, mtime, stamp, scans_done, eol, tokens, crc)",
     """CREATE TABLE record(file INTEGER, scope TEXT, scan TEXT, scanned_file INTEGER, scanned_scope TEXT, stamp, data,
                            depends, classes, imports, crc, PRIMARY KEY(file, scope, scan, scanned_file, scanned_scope))""",
     "CREATE INDEX file_by_stamp ON file(stamp)",
@@ -112,6 +112,7 @@ class CFactFile:
             return connection.execute(f"PRAGMA {pragma}").fetchone()[0]
 
         if Read("schema_version") == 0:
+            connection.execute(f"PRAGMA page_size = {kPageSize}")
             _EnterWalMode(connection)
             connection.execute("BEGIN IMMEDIATE")
             if Read("schema_version") == 0:
@@ -119,6 +120,7 @@ class CFactFile:
                     connection.execute(statement)
             connection.execute("COMMIT")
         connection.execute("PRAGMA synchronous = NORMAL")
+        connection.execute("PRAGMA temp_store = MEMORY")
         connection.execute(f"PRAGMA busy_timeout = {kShortWait}")
         if Read("application_id") != kApplicationId:  # somebody else's data
             self._fIdentity = None

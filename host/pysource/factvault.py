@@ -22,6 +22,7 @@ kNoProjectLocation = location.CreateFromUrl("vexa:no-project")
 kLastSpecialTime = 1.0
 kMaxReplacements = 2  # of the file; after that the fault isn't the file's
 kPauseWhenBusy = 0.1  # seconds in which no further write waits for the lock
+kCompanyLasts = 30.0  # seconds for which another process that wrote is expected to write again
 
 # A row of the table `file`. Each write gives it a stamp above all others. Without an id there is no row yet.
 CFileRow = collections.namedtuple("CFileRow", "id url mtime stamp scans_done eol tokens")
@@ -78,7 +79,8 @@ class CFactVault(CDestroyable):
         self._fDeletions = []  # keys that wait for the lock
         self._fIds, self._fLocs = {}, {}
         self._fDataVersion = self._fLastStamp = None  # when we last looked for others' writes
-        self._fNextTry = 0.0
+        self._fNextTry = self._fCompanyUntil = 0.0
+        self._fCommitWaits = False
 
     def _destroy_impl(self):
         if self._fFile:
@@ -239,20 +241,42 @@ class CFactVault(CDestroyable):
     # ---- writing
 
     @contextlib.contextmanager
+    def CommittingTogether(self):
+        """A commit costs as much as a small file's scan. But the lock is held till then, so not in company."""
+        self._fCommitWaits = time.monotonic() >= self._fCompanyUntil
+        try:
+            yield
+        finally:
+            self._fCommitWaits = False
+            self._CommitWhatWaits()
+
+    @_NeverFailing(lambda: None)
+    def _CommitWhatWaits(self):
+        if self._fFile:
+            self._fFile.fConnection.commit()
+
+    @contextlib.contextmanager
     def _Transaction(self):
-        """Gives the stamp of this write, and a dict for the views as they will be once it is committed."""
+        """All of a write or nothing. Gives its stamp, and a dict for the views as they will be after it."""
         if time.monotonic() < self._fNextTry:
             raise _CStillBusy
-        self._Execute("BEGIN IMMEDIATE")
+        if not (self._fFile and self._fFile.fConnection.in_transaction):
+            self._Execute("BEGIN IMMEDIATE")
+        connection = self._fFile.fConnection
         try:
+            connection.execute("SAVEPOINT write")
             stamp, views = self._GetLastStamp() + 1, {}
             self._CarryOutDeletions(stamp, views)
             yield stamp, views
-            self._Execute("COMMIT")
+            connection.execute("RELEASE write")
         except BaseException:
             self._ForgetIds()
-            self._fFile.fConnection.rollback()
+            if connection.in_transaction:  # some errors end it
+                connection.execute("ROLLBACK TO write")
             raise
+        finally:
+            if not self._fCommitWaits:
+                connection.commit()
         self._fDeletions.clear()
         self._fViews.update(views)
 
@@ -380,6 +404,8 @@ class CFactVault(CDestroyable):
         version = self._Execute("PRAGMA data_version").fetchone()[0]
         if version == self._fDataVersion:
             return
+        if self._fDataVersion is not None:
+            self._fCompanyUntil = time.monotonic() + kCompanyLasts
         for row in self._Execute(f"SELECT {kFileColumns} FROM file WHERE stamp > ?", self._fLastStamp or 0).fetchall():
             row = CFileRow(*Verified(row))
             loc = _LocationOf(row)

@@ -15,12 +15,13 @@ class CListing:
         self.fFolders = set()
         self.fExtensions = set()  # the module names of compiled files
         self.fIsEnvironment = False
+        self.fExists = True
         try:
             with os.scandir(folder) as entries:
                 for entry in entries:
                     self._Add(entry)
         except OSError:
-            pass
+            self.fExists = os.path.isdir(folder)
 
     def _Add(self, entry):
         name = entry.name

@@ -1,6 +1,4 @@
 """The analysis factory: answers the analysis's questions about imports and files, in locations."""
-import os
-
 from pysource import folders, modulefinder, sourcefiles, stubs
 from vexabase import location
 from vexabase.destroyable import CDestroyable
@@ -129,7 +127,7 @@ class CAnalysisFactory(CDestroyable):
             return False
         if module.fPrimary == loc.fFilename and not module.fIsStandIn:
             return False
-        return os.path.isdir(_Folder(loc))
+        return self._fListings[_Folder(loc)].fExists
 
     def ReadText(self, loc):
         """What the analysis takes for a file's text. Raises OSError or ValueError when there is none."""

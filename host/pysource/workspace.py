@@ -134,7 +134,8 @@ class CWorkspace:
         self._CatchUp()
         if self._fHelper:
             self._fHelper.TakeReplies()
-        timeout.RunOnce()
+        with self.fManager.fFactVault.CommittingTogether(), self.fManager.fSavableMgr.HoldingTimes():
+            timeout.RunOnce()
 
     def _Conclude(self, patience):
         """When the queues are dry."""

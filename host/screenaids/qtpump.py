@@ -21,7 +21,7 @@ _gPump = None
 
 
 def OnMainThread():
-    return threading.current_thread() is threading.main_thread()
+    return threading.get_ident() == threading.main_thread().ident
 
 
 def RunLaterOnMainThread(function):

@@ -1,4 +1,6 @@
 """Documents that can be saved, and the times of their files."""
+import contextlib
+
 from vexabase.destroyable import CDestroyable
 
 
@@ -33,11 +35,23 @@ class CSavableMgr(CDestroyable):
     def __init__(self):
         super().__init__(("external-files-changed",))
         self._fTimesTold = {}
+        self._fTimesHeld = None
+
+    @contextlib.contextmanager
+    def HoldingTimes(self):
+        """For a moment in which the same files are asked for again and again: each is looked at once."""
+        self._fTimesHeld = {}
+        try:
+            yield
+        finally:
+            self._fTimesHeld = None
 
     def GetLastModTime(self, loc):
-        mtime = loc.GetLastModificationTime()
-        self._fTimesTold.setdefault(loc, mtime)
-        return mtime
+        held = {} if self._fTimesHeld is None else self._fTimesHeld
+        if loc not in held:
+            held[loc] = loc.GetLastModificationTime()
+            self._fTimesTold.setdefault(loc, held[loc])
+        return held[loc]
 
     def GetLastModTimes(self, locations, wait=True):
         return [self.GetLastModTime(loc) for loc in locations]
