@@ -46,6 +46,7 @@ class CModuleFinder:
         self._fTopModules = {}
         self._fPackages = {}
         self._fRootOf = {}
+        self._fInLibrary = {}
 
     # ---- where a folder lies
 
@@ -62,8 +63,10 @@ class CModuleFinder:
         return self.GetRoot(folder) == self._fConfig.fTypeshedDir
 
     def IsInLibrary(self, folder):
-        root = self.GetRoot(folder)
-        return root in self._fLibraryDirs and root not in self._fOwnDirs and not self.IsInstalled(folder)
+        if folder not in self._fInLibrary:
+            root = self.GetRoot(folder)
+            self._fInLibrary[folder] = root in self._fLibraryDirs and root not in self._fOwnDirs and not self.IsInstalled(folder)
+        return self._fInLibrary[folder]
 
     def IsInstalled(self, folder):
         root = self.GetRoot(folder)
@@ -157,12 +160,13 @@ class CModuleFinder:
         leaf = leaf or name.rpartition(".")[2]
         portions = []
         for folder in dirs:
-            listing, below = self._fListings[folder], os.path.join(folder, leaf)
-            if leaf in listing.fFolders and self._fListings[below].HasModule("__init__"):
+            listing = self._fListings[folder]
+            below = leaf in listing.fFolders and os.path.join(folder, leaf)
+            if below and self._fListings[below].HasModule("__init__"):
                 return self._MakePackage(name, [below])
             if listing.HasModule(leaf):
                 return self._MakeModule(name, folder, leaf)
-            if leaf in listing.fFolders and below not in portions:
+            if below and below not in portions:
                 portions.append(below)
         return self._MakePackage(name, portions) if portions and namespaces else None
 

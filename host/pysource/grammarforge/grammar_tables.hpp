@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <span>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -40,7 +41,9 @@ class GrammarTables {
       if (Label keyword = FindKeyword(text)) return keyword;
     return size_t(token) < label_of_token_.size() ? label_of_token_[token] : 0;
   }
-  Step StepFor(State state, Label label) const { return steps_[label * rule_of_state_.size() + state]; }
+  std::span<const Step> StepsFor(Label label) const {  // by state
+    return std::span(steps_).subspan(label * rule_of_state_.size(), rule_of_state_.size());
+  }
   bool MayEndAt(State state) const { return may_end_[state]; }
   int RuleOf(State state) const { return first_rule_ + rule_of_state_[state]; }
   State StartOf(int rule) const {  // 0 for a number that is no rule's

@@ -30,15 +30,17 @@ class TableParser {
   // False when the token cannot stand here, or lies deeper in brackets than any real text.
   template <class Builder>
   bool Add(Label label, ptrdiff_t context, Builder&& builder) {
+    const std::span<const GrammarTables::Step> step_from = tables_.StepsFor(label);
     GrammarTables::Step step;
-    while (!(step = tables_.StepFor(open_.back().state, label)).next) {
+    while (!(step = step_from[open_.back().state]).next) {
       if (open_.size() == 1 || !tables_.MayEndAt(open_.back().state)) return false;
       Close(builder);
     }
     if (open_.size() > kMaxOpenRules) return false;
-    for (open_.back().state = step.next; step.enter; open_.back().state = step.next) {
-      open_.push_back({step.enter, uint32_t(nodes_.size())});
-      step = tables_.StepFor(step.enter, label);
+    open_.back().state = step.next;
+    for (const uint32_t first_child = nodes_.size(); step.enter;) {
+      step = step_from[step.enter];
+      open_.emplace_back(step.next, first_child);
     }
     nodes_.push_back(builder.Leaf());
     contexts_.push_back(context);
@@ -61,13 +63,17 @@ class TableParser {
   };
   static constexpr size_t kMaxOpenRules = 1'000'000;  // some 60,000 brackets
 
+  // Most rules have one child, which stays in place and so is the enclosing rule's.
   template <class Builder>
-  void Close(Builder& builder) {
+  [[gnu::always_inline]] void Close(Builder& builder) {
     auto [state, first] = open_.back();
     open_.pop_back();
-    std::span<Node> children(nodes_.begin() + first, nodes_.end());
-    if (children.size() < least_children_) return;  // staying in place, the child is the enclosing rule's
-    Node node = builder.Rule(tables_.RuleOf(state), contexts_[first], children);
+    if (nodes_.size() - first >= least_children_) Reduce(builder, tables_.RuleOf(state), first);
+  }
+
+  template <class Builder>
+  [[gnu::noinline]] void Reduce(Builder& builder, int rule, size_t first) {
+    Node node = builder.Rule(rule, contexts_[first], std::span<Node>(nodes_).subspan(first));
     nodes_.resize(first + 1);
     contexts_.resize(first + 1);
     nodes_[first] = std::move(node);

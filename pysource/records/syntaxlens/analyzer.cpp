@@ -3,6 +3,7 @@
 #include "binding/by_name.hpp"
 #include "pysource/records/syntaxlens/syntax_errors.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
+#include "pysource/text/codelexer/token_ids.hpp"
 #include "pysource/text/stmtspan/token_lists.hpp"
 
 void CPGenAnalyzerImpl::Init(PyObject* version_triple, PyObject* grammar_file, PyObject* keyword_seq, bool py3_grammar,
@@ -36,13 +37,22 @@ static void ReportCurrentException() {
   py::Object::Take(PyObject_VectorcallDict(report.get(), nullptr, 0, keywords.get()));
 }
 
+// One line in ten is a docstring or the like of these: it has neither records nor errors, and needs no tree.
+static bool SaysNothing(const CStmtSpan& logical) {
+  if (!logical.fToks || logical.fToks.empty() || logical.fToks.size() > 2 || logical._fEmbeddedExpInfo) return false;
+  const std::string_view first = logical.Token(0);
+  if (logical.fToks.size() == 2)
+    return logical.Token(1) == ":" && (first == "else" || first == "try" || first == "finally");
+  return first == "pass" || first == "break" || first == "continue" || TokenIdOf(first) == kTokenId_STRING;
+}
+
 LineError CPGenAnalyzerImpl::AnalyzeSingleLogical(CStmtSpan* logical, bool in_async_def, bool first_in_def) {
   if (!logical) py::NoneHasNo("fParsed");
   if (logical->fParsed) return {};
   logical->SetParsed(true);
   try {
     logical->ClearDerivedInfo();
-    _InspectSingleLogical(logical, in_async_def, false, first_in_def);
+    if (!SaysNothing(*logical)) _InspectSingleLogical(logical, in_async_def, false, first_in_def);
   } catch (const py::Error& error) {
     logical->ClearDerivedInfo();
     if (grammarforge::IsParseError(error))
