@@ -91,6 +91,27 @@ def test_what_a_locked_database_declined_is_written_later(open_workspace, own_da
     assert is_right(open_workspace(database=own_database)) and ":primary" not in {scan.scan_name for scan in scans}
 
 
+def test_writes_share_a_commit_only_while_nobody_else_writes(open_workspace, own_database):
+    w = open_workspace(scan=False, database=own_database)
+    vault, lib, main = w.fManager.fFactVault, w.Location("lib.py"), w.Location("main.py")
+
+    def cleared():
+        return {url.decode() for url, in execute(own_database, "SELECT url FROM file WHERE mtime IS NULL")}
+
+    with vault.CommittingTogether():
+        assert vault.ClearInfoForFiles([lib])
+        with pytest.raises(TypeError):  # when the file's row is written already; that costs this write alone
+            vault.SaveDataForFile(lib, [("no record",)], "", lib.GetLastModificationTime(), [])
+        assert cleared() == set()
+    assert cleared() == {lib.fUrl}
+
+    vault.NoticeOthers()
+    execute(own_database, "CREATE TABLE of_another(x)")
+    vault.NoticeOthers()
+    with vault.CommittingTogether():
+        assert vault.ClearInfoForFiles([main]) and cleared() == {lib.fUrl, main.fUrl}
+
+
 def test_the_default_database_is_its_owner_s_and_made_when_needed(open_workspace, tmp_path_factory, monkeypatch):
     import config
     monkeypatch.setenv("VEXA_TYPESHED", config.GetTypeshedDir())
