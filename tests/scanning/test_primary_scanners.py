@@ -9,8 +9,9 @@ import pytest
 import fuzz
 from fuzz import edits
 from fuzz.edits import content, primary_records, scan_whole
-from pysource import blockcontentstash, blockreader, namefacts, stmtspan
-from pysource.blockreader import kFinishedScanning, kReadyToScan, kScanAbandoned, kTimedOut
+from pysource import analysis, blockcontentstash, blockreader, namefacts, spancache, stmtspan
+from pysource.blockreader import kFinishedScanning, kReadyToScan, kScanAbandoned, kTimedOut, kWaitingForData
+from vexabase import location
 
 
 def finish(scanner, end_time=math.inf):
@@ -235,6 +236,32 @@ def test_a_whole_file_scan_is_abandoned_with_its_text_and_the_next_makes_up_for_
     again = blockreader.CWholeFilePrimaryScanner(loc, workspace.fManager.fPrimaryScanName, incomplete)
     assert (again.Scan(math.inf), incomplete) == (kFinishedScanning, set())
     again.destroy()
+
+
+@pytest.mark.parametrize("whole", [True, False])
+def test_a_scan_waits_for_a_text_that_comes_from_afar(open_workspace, monkeypatch, whole):
+    workspace = open_workspace({"main.py": NESTED}, scan=False, database=":memory:")
+    loc, caches, states = workspace.Location("main.py"), [], []
+    if whole:
+        scanner = blockreader.CWholeFilePrimaryScanner(loc, workspace.fManager.fPrimaryScanName)
+    else:
+        scanner = blockreader.CSingleScopePrimaryScanner(namefacts.Scope(loc, "A|0|"))
+    scanner.connect("scan-state-changed", lambda changed: states.append(changed.fScanState))
+    with monkeypatch.context() as remote:
+        remote.setattr(location, "CLocalFileLocation", type("Other", (), {}))
+        if whole:
+            remote.setattr(spancache.CStmtSpanCache, "Update", lambda cache: caches.append(cache))
+        else:
+            remote.setattr(analysis.CPySourceAnalysis, "UpdateFromCache", lambda file: caches.append(file.fLogicalCache))
+        assert scanner.Scan(math.inf) is scanner.Scan(math.inf) is kWaitingForData
+
+    [cache] = caches
+    cache.Update()
+    mtime = cache.fMatchedDiskMTime
+    cache.emit("modified", cache, spancache.CDelta(cache._fLogicalList, [], 0, 0))  # its arrival is no edit
+    assert finish(scanner) is kFinishedScanning and states == [kWaitingForData, kReadyToScan, kFinishedScanning]
+    assert (scanner.GetMatchedDiskMTime() if whole else scanner.fInfo.disk_mtime) == mtime
+    scanner.destroy()
 
 
 @pytest.mark.parametrize("before, after", [
