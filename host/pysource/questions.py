@@ -42,7 +42,9 @@ class CQuestion:
             return set()
         term = scope.ExprIn(text)
         if namefacts.IsAtomExpr(text):
-            return self._fEngine.Resolve(term, self._fContext)
+            answers = self._fEngine.Resolve(term, self._fContext)
+            if answers or not text.startswith("("):  # it drops the brackets of (f() / x), and can't split what is left
+                return answers
         node = deducecore.ParseTextToNode(text)
         if node is None:
             return set()
