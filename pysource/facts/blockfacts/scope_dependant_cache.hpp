@@ -3,6 +3,9 @@
 // Values with equal dependencies form a group, and a scope lists the groups that hold it. Nothing is ever searched for
 // in these lists: a value that leaves stays listed under its old serial, as does a group under its old id. Such stale
 // edges are counted, and when they get the upper hand the lists are built anew.
+//
+// A group can have a thousand scopes, and such a one seldom lives long. So a large group is not listed at first: it is
+// searched for each scope that changes, until that has cost as much as listing it would.
 #pragma once
 
 #include <absl/container/flat_hash_map.h>
@@ -67,7 +70,7 @@ class CScopeDependantCache final : public py::Instance {
 
   // Those that depend on one of the scopes or on the file's wildcard; without scopes, on anything in the file. The
   // oldest comes first.
-  Keys GetDependentKeys(const Location& loc, const Scopes* scope_set) const;
+  Keys GetDependentKeys(const Location& loc, const Scopes* scope_set);
   // The file's wildcard stands for all its scopes. The keys that went are appended to invalidated_keys.
   void InvalidateScopes(const Location& loc, std::span<const py::Ref<CScope>> scopes, Keys* invalidated_keys = nullptr);
   void InvalidateScopesInChangedDict(const ChangedDict& changed_dict, Keys* invalidated_keys = nullptr);
@@ -119,11 +122,17 @@ class CScopeDependantCache final : public py::Instance {
     absl::InlinedVector<Member, 1> members;
   };
   using GidList = absl::InlinedVector<Py_ssize_t, 2>;
+  struct UnlistedGroup {
+    Py_ssize_t gid;
+    ScopeSet scopes;
+    Py_ssize_t searches_left;
+  };
   struct Index {
     absl::flat_hash_map<Py_ssize_t, Group> group_for_gid;
     absl::flat_hash_map<ScopeSet, Py_ssize_t> gid_for_dep_set;
     absl::flat_hash_map<py::Ref<CScope>, GidList> gid_list_for_scope;
     absl::flat_hash_map<Location, absl::flat_hash_set<py::Ref<CScope>>> scopes_for_loc;
+    std::vector<UnlistedGroup> unlisted;
   } index_;
   absl::flat_hash_set<ScopeSet> _fInternedScopesSeen;
   Py_ssize_t _fNextSerial = 0, _fNextGid = 0, _fLiveEdges = 0, _fStaleEdges = 0;
@@ -132,14 +141,20 @@ class CScopeDependantCache final : public py::Instance {
   bool IsLive(const Member& member) const { return slots_[member.slot].serial == member.serial; }
   ScopeSet Intern(ScopeSet scopes);
   void _RegisterSerialForDepSet(SlotIndex i);
+  void ListGroup(Py_ssize_t gid, const ScopeSet& scopes);
+  void ListAllGroups();
   void _RetireKeySerial() { --_fLiveEdges, ++_fStaleEdges; }
   void _CompactKeysForLocIfStale();
   void InvalidateScope(const py::Ref<CScope>& scope, Dropped& dropped);
-  void _InvalidateGid(Py_ssize_t gid, Dropped& dropped);
-  void _AssertValid() const {
+  void InvalidateUnlisted(std::span<const py::Ref<CScope>> scopes, Dropped& dropped);
+  void _InvalidateGid(Py_ssize_t gid, Dropped& dropped, bool is_listed = true);
+  bool MayDependOn(const Location& loc) const {
+    return !index_.unlisted.empty() || index_.scopes_for_loc.contains(loc);
+  }
+  void _AssertValid() {
     if (_fEnableValidityChecks && py::gAssertions) _AssertValidImpl();
   }
-  void _AssertValidImpl() const;
+  void _AssertValidImpl();
 
   // ---- signals and idle time
   int _fTrimCount = 0;

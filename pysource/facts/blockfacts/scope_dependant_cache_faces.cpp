@@ -72,7 +72,10 @@ struct ScopeDependantCacheFaces {
     }
     return picture;
   }
-  static py::Object GidListForScope(T& cache) { return Picture(cache.index_.gid_list_for_scope, std::identity()); }
+  static py::Object GidListForScope(T& cache) {
+    cache.ListAllGroups();
+    return Picture(cache.index_.gid_list_for_scope, std::identity());
+  }
   static py::Object GidForDepSet(T& cache) { return Picture(cache.index_.gid_for_dep_set, std::identity()); }
   static py::Object SerialListForGid(T& cache) {
     return Picture(cache.index_.group_for_gid, [](const auto& item) {
@@ -86,6 +89,7 @@ struct ScopeDependantCacheFaces {
                    [](const auto& item) { return std::pair(item.first, item.second.scopes); });
   }
   static py::Object ScopesForLoc(T& cache) {
+    cache.ListAllGroups();
     return Picture(cache.index_.scopes_for_loc,
                    [](const auto& item) { return std::pair(item.first, KeySet::Of(item.second)); });
   }

@@ -3,6 +3,9 @@
 #include "pysource/facts/blockfacts/info_cache.hpp"
 #include "pysource/facts/blockfacts/scope_dependant_cache.hpp"
 
+static constexpr Py_ssize_t kScopesListedPerSearch = 8;  // what costs about the same
+static constexpr Py_ssize_t kLargestGroupListedAtOnce = 32;
+
 // ---- the index
 
 void CScopeDependantCache::_RegisterSerialForDepSet(SlotIndex i) {
@@ -17,12 +20,23 @@ void CScopeDependantCache::_RegisterSerialForDepSet(SlotIndex i) {
 
   ++_fNextGid;
   group.scopes = slot.scopes;
-  for (py::Ref<CScope> scope : slot.scopes) {
+  const Py_ssize_t size = slot.scopes.size();
+  _fLiveEdges += size;
+  if (size <= kLargestGroupListedAtOnce) ListGroup(gid, slot.scopes);
+  else index_.unlisted.push_back({gid, slot.scopes, size / kScopesListedPerSearch});
+}
+
+void CScopeDependantCache::ListGroup(Py_ssize_t gid, const ScopeSet& scopes) {
+  for (py::Ref<CScope> scope : scopes) {
     auto [listed, first_time] = index_.gid_list_for_scope.try_emplace(scope);
     listed->second.push_back(gid);
     if (first_time) index_.scopes_for_loc[scope->loc].insert(scope);
   }
-  _fLiveEdges += slot.scopes.size();
+}
+
+void CScopeDependantCache::ListAllGroups() {
+  for (const UnlistedGroup& group : index_.unlisted) ListGroup(group.gid, group.scopes);
+  index_.unlisted.clear();
 }
 
 // A group whose values were all trimmed or replaced still counts as live edges, so groups are counted too.
@@ -38,7 +52,8 @@ void CScopeDependantCache::_CompactKeysForLocIfStale() {
   for (SlotIndex i = newest_; i != kNoSlot; i = slots_[i].older) _RegisterSerialForDepSet(i);
 }
 
-CScopeDependantCache::Keys CScopeDependantCache::GetDependentKeys(const Location& loc, const Scopes* scope_set) const {
+CScopeDependantCache::Keys CScopeDependantCache::GetDependentKeys(const Location& loc, const Scopes* scope_set) {
+  ListAllGroups();
   auto of_file = index_.scopes_for_loc.find(loc);
   if (of_file == index_.scopes_for_loc.end() && !scope_set) return {};
   py::Ref<CScope> wildcard = scope_set && of_file != index_.scopes_for_loc.end() ? WildcardScope(loc) : nullptr;
@@ -73,7 +88,7 @@ struct CScopeDependantCache::Dropped {
   decltype(Index::scopes_for_loc)::node_type scopes_of_file;
 };
 
-void CScopeDependantCache::_InvalidateGid(Py_ssize_t gid, Dropped& dropped) {
+void CScopeDependantCache::_InvalidateGid(Py_ssize_t gid, Dropped& dropped, bool is_listed) {
   auto taken = index_.group_for_gid.extract(gid);
   if (!taken) return;
   const Group& group = taken.mapped();
@@ -84,7 +99,23 @@ void CScopeDependantCache::_InvalidateGid(Py_ssize_t gid, Dropped& dropped) {
 
   // Its members' edges are gone with it, and those from its scopes become stale.
   _fLiveEdges -= group.scopes.size();
-  _fStaleEdges = std::max<Py_ssize_t>(0, _fStaleEdges + Py_ssize_t(group.scopes.size()) - std::ssize(group.members));
+  const Py_ssize_t left_behind = is_listed ? group.scopes.size() : 0;
+  _fStaleEdges = std::max<Py_ssize_t>(0, _fStaleEdges + left_behind - std::ssize(group.members));
+}
+
+void CScopeDependantCache::InvalidateUnlisted(std::span<const py::Ref<CScope>> scopes, Dropped& dropped) {
+  auto has_values = [&](Py_ssize_t gid) {
+    return std::ranges::any_of(index_.group_for_gid.at(gid).members, [&](const Member& m) { return IsLive(m); });
+  };
+  std::erase_if(index_.unlisted, [&](UnlistedGroup& group) {
+    auto is_in_group = [&](const py::Ref<CScope>& scope) { return group.scopes.Contains(scope); };
+    group.searches_left -= std::ssize(scopes);
+    const bool search = group.searches_left >= 0;
+    if (search && std::ranges::none_of(scopes, is_in_group)) return false;
+    if (!search && has_values(group.gid)) ListGroup(group.gid, group.scopes);
+    else _InvalidateGid(group.gid, dropped, false);
+    return true;
+  });
 }
 
 void CScopeDependantCache::InvalidateScope(const py::Ref<CScope>& scope, Dropped& dropped) {
@@ -99,10 +130,12 @@ void CScopeDependantCache::InvalidateScopes(const Location& loc, std::span<const
   };
   Dropped dropped;
   if (std::ranges::any_of(scopes, is_whole_file)) {
+    ListAllGroups();
     dropped.scopes_of_file = index_.scopes_for_loc.extract(loc);
     if (!dropped.scopes_of_file) return;
     for (const py::Ref<CScope>& scope : dropped.scopes_of_file.mapped()) InvalidateScope(scope, dropped);
   } else {
+    InvalidateUnlisted(scopes, dropped);
     for (const py::Ref<CScope>& scope : scopes) InvalidateScope(scope, dropped);
   }
 
@@ -118,7 +151,7 @@ void CScopeDependantCache::InvalidateScopesInChangedDict(const ChangedDict& chan
   const Py_ssize_t files = changed_dict.size();
   for (auto [loc, scopes] : py::DictOf<Location, py::Own<py::Set>>(py::Object(changed_dict))) {
     // Every cache hears of every change, and most know nothing of the file.
-    if (scopes && !index_.scopes_for_loc.contains(loc)) continue;
+    if (scopes && !MayDependOn(loc)) continue;
     InvalidateScopes(loc, py::As<absl::InlinedVector<py::Ref<CScope>, 8>>(scopes), invalidated_keys);
     if (changed_dict.size() != files) py::Raise(PyExc_RuntimeError, "dictionary changed size during iteration");
   }
@@ -156,7 +189,7 @@ void CScopeDependantCache::OnImportResolutionChanged() {
 void CScopeDependantCache::OnScopeLogicalsModified(PyObject* ana, PyObject* scope_names) {
   Location loc(py::GetAttr(ana, py::Name<"fLocation">()));
   auto scopes = py::SetOf<py::Ref<CScope>>::New();
-  if (index_.scopes_for_loc.contains(loc))
+  if (MayDependOn(loc))
     for (const ScopeName& name : py::As<std::vector<ScopeName>>(scope_names)) scopes.Add(NormalizedScope(loc, name));
   ChangedDict changed = ChangedDict::New();
   changed.Set(loc, scopes);
@@ -170,7 +203,8 @@ void CScopeDependantCache::OnBlockFactsModified(PyObject*, PyObject* changed, Py
 
 // ---- the self-check
 
-void CScopeDependantCache::_AssertValidImpl() const {
+void CScopeDependantCache::_AssertValidImpl() {
+  ListAllGroups();
   auto require = [&](bool holds, const char* complaint, const py::Object& about) {
     if (!holds)
       py::Raise(PyExc_AssertionError, "%S cache -- %s: %S", fName.OrNone(), complaint, py::Object(about).OrNone());
