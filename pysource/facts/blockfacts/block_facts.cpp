@@ -6,16 +6,18 @@
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
 #include "pysource/facts/factspacking/factspacking.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
+#include "pysource/text/uncollected.hpp"
 
 CBlockFacts::CBlockFacts(FactsKey key, InfoBytes scope_ibytes, std::optional<double> disk_mtime, bool incomplete,
                          bool does_not_exist)
     : key(std::move(key)),
       scope_ibytes(scope_ibytes ? std::move(scope_ibytes) : InfoBytes("")),
-      type_equivs(RecordsByName::New()),
+      type_equivs(LeaveToReferenceCount(RecordsByName::New())),
       does_not_exist(does_not_exist),
       incomplete(incomplete),
       merged_keys(py::Object(kEmptyFrozenset)),
       disk_mtime(py::ToPython(disk_mtime)) {
+  LeaveToReferenceCount(Facts(this));
   DeriveScopeKind();
 }
 

@@ -2,6 +2,7 @@
 
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
 #include "pysource/facts/blockfacts/record_store.hpp"
+#include "pysource/text/uncollected.hpp"
 
 // ---- an index of keys
 
@@ -11,9 +12,9 @@ Location LocationOf(const py::Ref<CScope>& scope) { return scope ? scope->loc : 
 
 void _AddToByDict(const KeyIndex::ByLoc& by_dict, const py::Ref<CScope>& scope, const FactsKey& key) {
   KeyIndex::ByScope by_scope = by_dict.Get(LocationOf(scope));
-  if (!by_scope) by_dict.Set(LocationOf(scope), by_scope = KeyIndex::ByScope::New());
+  if (!by_scope) by_dict.Set(LocationOf(scope), by_scope = LeaveToReferenceCount(KeyIndex::ByScope::New()));
   KeyIndex::KeySet keys = by_scope.Get(scope);
-  if (!keys) by_scope.Set(scope, keys = KeyIndex::KeySet::New());
+  if (!keys) by_scope.Set(scope, keys = LeaveToReferenceCount(KeyIndex::KeySet::New()));
   keys.Add(key);
 }
 

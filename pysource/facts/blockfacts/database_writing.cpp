@@ -5,6 +5,7 @@
 #include "pysource/facts/blockfacts/per_file_entry.hpp"
 #include "pysource/facts/blockfacts/record_store.hpp"
 #include "pysource/facts/factspacking/factspacking.hpp"
+#include "pysource/text/uncollected.hpp"
 
 using RecordStore = _CSerializedRecordStore;
 using ScopeNames = py::SetOf<ScopeName>;
@@ -67,7 +68,7 @@ void RecordStore::SendRecords(_CPerFileEntry& per_file) {
 
 void RecordStore::NoteWritten(_CPerFileEntry& per_file, const SerializedRecords& records) {
   if (records.empty()) return;
-  if (per_file.all_db_scope_names.empty()) per_file.all_db_scope_names = ScopeNames::New();
+  if (per_file.all_db_scope_names.empty()) per_file.all_db_scope_names = LeaveToReferenceCount(ScopeNames::New());
   String primary_scan = Cache().PrimaryScanName();
   for (const py::Ref<_CSerializedRecord>& record : records) {
     CBlockFactsKey& key = *record->key;

@@ -1,13 +1,15 @@
 #include "pysource/facts/blockfacts/keyed_usage_dict.hpp"
 
+#include "pysource/text/uncollected.hpp"
+
 using KeyedDict = _CKeyedUsageDictByLocScope;
 
 py::Object _SetInLocScopeKeyedDict(CRecencyMap& groups, PyObject* for_scope, PyObject* key, PyObject* value) {
   auto group = py::As<KeyedDict::Group>(groups.get(for_scope, nullptr, false));
   if (!group && !value) return {};
   if (!group) {
-    py::Hash(key);  // a key that is refused leaves no empty group
-    group = KeyedDict::Group::New();
+    py::Hash(key);                                           // a key that is refused leaves no empty group
+    group = LeaveToReferenceCount(KeyedDict::Group::New());  // the map hides it from the collector anyway
     groups.Set(for_scope, group.get(), false);
   }
   py::Object before = py::Lookup(group.get(), key);
@@ -110,7 +112,7 @@ void KeyedDict::_IncrementScopeCountInScopesForLoc(CScope& scope) {
   py::Ref<CScope> counted(&scope);
   ScopeCounts counts = GetScopeDictForLoc(scope.loc);
   bool is_new = !counts;
-  if (is_new) _fScopesForLoc.Set(scope.loc, counts = ScopeCounts::New());
+  if (is_new) _fScopesForLoc.Set(scope.loc, counts = LeaveToReferenceCount(ScopeCounts::New()));
   counts.Set(counted, counts.Get(counted).value_or(0) + 1);
   if (is_new) Emit(this, py::Name<"loc-added">(), this, scope.loc);
 }

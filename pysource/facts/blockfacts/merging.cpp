@@ -5,11 +5,12 @@
 #include "pysource/facts/blockfacts/block_facts.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
+#include "pysource/text/uncollected.hpp"
 
 // ---- copies
 
 Facts CBlockFacts::Copy(bool inst_only, bool keep_key) const {
-  Facts copy = py::New<CBlockFacts>();
+  Facts copy = LeaveToReferenceCount(py::New<CBlockFacts>());
   const py::Ref<CScope>& scope = key.For("for_scope").for_scope;
   copy->key = keep_key ? key : BlockFactsKey(scope, {}, {});
   copy->scope_ibytes = scope_ibytes;
@@ -21,7 +22,7 @@ Facts CBlockFacts::Copy(bool inst_only, bool keep_key) const {
   copy->merged_keys = merged_keys;
 
   if (!inst_only && !type_equivs) py::NoneHasNo("items");
-  copy->type_equivs = inst_only ? RecordsByName::New() : type_equivs;
+  copy->type_equivs = inst_only ? LeaveToReferenceCount(RecordsByName::New()) : type_equivs;
   if (!inst_only) copy->_domains = _domains;
   copy->inst_type_equivs = inst_type_equivs;
   copy->_inst_domains = _inst_domains;
@@ -45,7 +46,7 @@ Facts CBlockFacts::ImportStarCopy(py::SetOf<String> names) const {
 void CBlockFacts::UnshareDicts() {
   if (!shares_dicts_) return;
   for (RecordsByName* names : {&type_equivs, &inst_type_equivs, &_domains, &_inst_domains})
-    if (*names) *names = names->Copy();
+    if (*names) *names = LeaveToReferenceCount(names->Copy());
   shares_dicts_ = false;
 }
 
@@ -60,7 +61,9 @@ void JoinByName(RecordsByName target, RecordsByName source) {
   }
 }
 
-const RecordsByName& MadeIfAbsent(RecordsByName& names) { return names ? names : names = RecordsByName::New(); }
+const RecordsByName& MadeIfAbsent(RecordsByName& names) {
+  return names ? names : names = LeaveToReferenceCount(RecordsByName::New());
+}
 
 // Writes the records of one scope so that they keep their meaning among those of another.
 class RecordMover {
@@ -156,7 +159,7 @@ void MergeBlockFactsSeq(CBlockFacts& primary_info, std::span<const Facts> other_
   };
   for (const Facts& info : other_info_seq) merge(info, false);
   for (const Facts& info : inst_info_seq) merge(info, true);
-  primary_info.merged_keys = py::SetOf<FactsKey>::Frozen(keys);
+  primary_info.merged_keys = LeaveToReferenceCount(py::SetOf<FactsKey>::Frozen(keys));
 
   if (other_info_seq.size() + inst_info_seq.size() > 20 &&
       py::As<bool>(BlockFactsGlobal(py::Name<"kPrintLargeMerges">())))

@@ -6,6 +6,7 @@
 #include "pysource/facts/blockfacts/record_store.hpp"
 #include "pysource/facts/factspacking/factspacking.hpp"
 #include "pysource/records/placestash/placestash.hpp"
+#include "pysource/text/uncollected.hpp"
 
 void _CPerFileEntry::Init(CInfoCache* info_cache, const Location& file, double mtime) {
   fInfoCache = py::Ref<CInfoCache>(info_cache);
@@ -89,7 +90,7 @@ DepMtimes _CPerFileEntry::_BuildDepMtimes(const ScopeSet& scopes_seen) const {
   for (py::Ref<CScope> scope : scopes_seen)
     if (scope.For("loc").loc != loc) files.Add(scope->loc);
   files.Sort();
-  DepMtimes mtimes = DepMtimes::New();
+  DepMtimes mtimes = LeaveToReferenceCount(DepMtimes::New());
   for (const Location& file : files) mtimes.Set(file, *Cache().GetDiskModTimeUsed(file));
   return mtimes;
 }

@@ -3,19 +3,20 @@
 #include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
+#include "pysource/text/uncollected.hpp"
 
 py::Ref<_CSerializedRecord> _SerializedRecord(FactsKey key, InfoBytes serialized_data, InfoBytes class_ibytes,
                                               InfoBytes import_ibytes, AnyFrozenset scopes_seen,
                                               AnyFrozenset resolved_imports, bool incomplete, bool modified,
                                               double disk_mtime, bool depends_transient, DepMtimes dep_mtimes) {
-  auto record = py::New<_CSerializedRecord>();
+  auto record = LeaveToReferenceCount(py::New<_CSerializedRecord>());
   record->key = std::move(key);
   record->serialized_data = std::move(serialized_data);
   record->class_ibytes = std::move(class_ibytes);
   record->import_ibytes = std::move(import_ibytes);
-  record->scopes_seen = py::SetOf<py::Ref<CScope>>(py::Object::Share(scopes_seen));
-  record->resolved_imports = py::SetOf<ResolvedImport>(py::Object::Share(resolved_imports));
-  record->dep_mtimes = std::move(dep_mtimes);
+  record->scopes_seen = LeaveToReferenceCount(py::SetOf<py::Ref<CScope>>(py::Object::Share(scopes_seen)));
+  record->resolved_imports = LeaveToReferenceCount(py::SetOf<ResolvedImport>(py::Object::Share(resolved_imports)));
+  record->dep_mtimes = LeaveToReferenceCount(std::move(dep_mtimes));
   record->depends_transient = depends_transient;
   record->incomplete = incomplete;
   record->to_write = modified;

@@ -5,6 +5,7 @@
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/factspacking/serializer.hpp"
 #include "pysource/text/quickreach/quickreach.hpp"
+#include "pysource/text/uncollected.hpp"
 
 namespace {
 
@@ -166,7 +167,7 @@ InfoBytes CBlockFactsSerializer::SerializeDepends(const Location& for_loc, uint6
   py::Object mtimes = dep_mtimes.IsNone() ? py::MakeDict() : dep_mtimes;
   ScopesSeen scopes = ScopesToStore(for_loc, scopes_seen.value_or(std::vector<py::Ref<CScope>>()));
   py::Object times = py::Object::Take(PyFrozenSet_New(py::CallMethod(mtimes.get(), py::Name<"items">()).get()));
-  py::Object key = py::MakeTuple(py::ToPython(for_file_id), scopes, times, resolved_imports);
+  py::Object key = LeaveToReferenceCount(py::MakeTuple(py::ToPython(for_file_id), scopes, times, resolved_imports));
   if (InfoBytes known = _fDependsCache.Get(key)) return known;
 
   FileIds ids{for_loc, for_file_id, id_of_file};
@@ -190,6 +191,8 @@ InfoBytes CBlockFactsSerializer::SerializeDepends(const Location& for_loc, uint6
 
   InfoBytes bytes(fHeadBuffer->ToBytesWithTail(out));
   if (_fDependsCache.size() >= kMostCachedDepends) ClearDependsCache();
+  for (const py::Object& time : py::Each(times.get())) LeaveToReferenceCount(time);
+  LeaveToReferenceCount(times), LeaveToReferenceCount(scopes);
   _fDependsCache.Set(key, bytes);
   return bytes;
 }

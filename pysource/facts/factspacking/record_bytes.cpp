@@ -1,6 +1,7 @@
 // The bytes of a record: its own text, four dictionaries, and whether its scope is missing. And those of a token table.
 #include "pysource/facts/factspacking/serializer.hpp"
 #include "pysource/text/textkit/textkit.hpp"
+#include "pysource/text/uncollected.hpp"
 
 static bool IsDigitByte(char c) { return c >= '0' && c <= '9'; }
 
@@ -83,7 +84,7 @@ InfoBytes CBlockFactsSerializer::WriteBlockFacts(CBlockFacts& info, CPerFileToke
 
 static void ReadSection(_CFineCursor& cursor, RecordsByName& names) {  // an absent one stays so if it has no entries
   for (auto count = int64_t(cursor.ReadVarint()); count > 0; --count) {
-    if (!names) names = RecordsByName::New();
+    if (!names) names = LeaveToReferenceCount(RecordsByName::New());
     String name = cursor.ReadTokenizedName();
     py::SetItem(names.get(), name.get(), cursor.ReadTokenized().get());
   }

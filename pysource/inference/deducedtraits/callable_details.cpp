@@ -2,6 +2,7 @@
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducedtraits/details_store.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
+#include "pysource/text/uncollected.hpp"
 
 void CDetailsWithSelfVar::Init(py::Ref<CScope> defined_scope, Answer primary_single, Details parent_details,
                                py::Ref<_CDetailsStoreImpl> details_store) {
@@ -49,5 +50,5 @@ void CCallableDetails::_ComputeHintedArgIndexes(const std::vector<Answer>& all_s
       if (parameter->type_hint && !parameter->prefix && parameter->pos_index >= 0)
         hinted.push_back(parameter->pos_index);
   }
-  if (!hinted.empty()) fHintedArgIndexes = py::SetOf<Py_ssize_t>::Frozen(hinted);
+  if (!hinted.empty()) fHintedArgIndexes = LeaveToReferenceCount(py::SetOf<Py_ssize_t>::Frozen(hinted));
 }

@@ -3,12 +3,13 @@
 
 #include "pysource/inference/deducedtraits/details.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
+#include "pysource/text/uncollected.hpp"
 
 void _CSingleFileTypeVarInfo::Init(Location loc, const std::vector<String>& ordered_type_vars,
                                    bool has_decl_type_params, Details parent_details, String subscripts) {
   fLoc = std::move(loc);
   fSubscripts = std::move(subscripts);
-  fOrderedTypeVars = py::ListOf<String>::Of(ordered_type_vars);
+  fOrderedTypeVars = LeaveToReferenceCount(py::ListOf<String>::Of(ordered_type_vars));
   fHasDeclTypeParams = has_decl_type_params;
   fParentDetails = std::move(parent_details);
   fCachedTypeVarSubstitutionDict = {};
@@ -22,7 +23,7 @@ TypeVarSubstitutions _CSingleFileTypeVarInfo::GetTypeVarSubstitionDict(const Str
 }
 
 TypeVarSubstitutions _CSingleFileTypeVarInfo::_BuildTypeVarSubstitionDict(const String& subscripts, bool leaf_only) {
-  auto substitutions = TypeVarSubstitutions::New();
+  auto substitutions = LeaveToReferenceCount(TypeVarSubstitutions::New());
   if (!fOrderedTypeVars.empty() && subscripts.size() > 2) {
     TextPieces items = SplitSubscripts(subscripts);
     py::Ref<CScope> scope = fParentDetails ? fParentDetails->fDefinedScope : GlobalScope(fLoc);

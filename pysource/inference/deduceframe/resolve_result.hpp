@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "pysource/records/namefacts/resolved_info.hpp"
+#include "pysource/text/uncollected.hpp"
 
 class CResolveResult : public py::Instance {
  public:
@@ -34,5 +35,5 @@ class CResolveResult : public py::Instance {
 };
 
 inline py::Ref<CResolveResult> ResolveResult(Answers resolved, std::optional<Answers> typing_replaced = {}) {
-  return py::New<CResolveResult>(std::move(resolved), std::move(typing_replaced));
+  return LeaveToReferenceCount(py::New<CResolveResult>(std::move(resolved), std::move(typing_replaced)));
 }

@@ -5,6 +5,7 @@
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 #include "pysource/text/recencymap/recencymap.hpp"
+#include "pysource/text/uncollected.hpp"
 
 void CCallableSupport::Init(CDeduceCore& engine, CTypingGenericSupport& typing_support, CDetailsStore& details_store) {
   InitWith(&engine, &typing_support, &details_store);
@@ -35,7 +36,7 @@ void CCallableSupport::Clear() {
 py::Ref<CDefInfo> CCallableSupport::GetUnpackedDefInfo(const Answer& single) {
   if (!single->IsDef()) return {};
   CRecencyMap& cache = _fUnpackedDefInfoCache.For("get");
-  py::Object key = py::MakeTuple(py::Object(single->ibytes), py::Object(single->scope));
+  py::Object key = LeaveToReferenceCount(py::MakeTuple(py::Object(single->ibytes), py::Object(single->scope)));
   auto unpacked = py::As<py::Ref<CDefInfo>>(cache.get(key.get()));
   if (unpacked) return unpacked;
   const Location& loc = single->loc();

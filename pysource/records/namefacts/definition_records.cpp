@@ -10,6 +10,7 @@
 #include "pysource/text/codelexer/codelexer.hpp"
 #include "pysource/text/compiledkit/compiledkit.hpp"
 #include "pysource/text/octetstream/octetstream.hpp"
+#include "pysource/text/uncollected.hpp"
 
 namespace {
 
@@ -27,7 +28,7 @@ void WriteDecorators(CWritableOctetStream& out, std::span<const std::string_view
 }
 
 py::ListOf<String> DecoratorList(std::string_view decorators) {
-  return py::ListOf<String>(py::ToPython(SplitDecorators(decorators)));
+  return LeaveToReferenceCount(py::ListOf<String>(py::ToPython(SplitDecorators(decorators))));
 }
 
 // Declared type parameters and what follows them, from "([T],rest".
@@ -98,7 +99,7 @@ py::Ref<CDefInfo> UnpackDefInfoStr(std::string_view record, bool parse_args, boo
   py::Assert(IsDefKind(KindOf(record)));
   auto [scope_name, signature, decorators] = SplitDefRecord(record);
 
-  auto def = py::New<CDefInfo>();
+  auto def = LeaveToReferenceCount(py::New<CDefInfo>());
   def->prefix = py::MakeBytes(record.substr(0, kPrefixLen));
   def->scope_name = ScopeName(scope_name);
   def->signature = String(signature);
@@ -111,7 +112,9 @@ py::Ref<CDefInfo> UnpackDefInfoStr(std::string_view record, bool parse_args, boo
     def->decl_type_params = PackedOps()._UnpackDeclTypeParams(type_params);
     args = _TextArgInfoListForSignature(Utf8Concat({"(", rest.substr(1)}), from_typeshed_pyi, all_pos_only);
   } else args = _TextArgInfoListForSignature(signature, from_typeshed_pyi, all_pos_only);
-  if (args) def->arg_info_list = py::TupleOf<py::Ref<CArgTextInfo>>(py::Object::Take(PyList_AsTuple(args.get())));
+  if (args)
+    def->arg_info_list =
+        py::TupleOf<py::Ref<CArgTextInfo>>(LeaveToReferenceCount(py::Object::Take(PyList_AsTuple(args.get()))));
   Py_ssize_t arrow = FindNonNested(signature, "->");
   if (arrow >= 0) def->return_hint = _TypeHintStrFromDefBytes(signature.substr(arrow + 2));
   return def;

@@ -4,6 +4,7 @@
 #include "pysource/records/namefacts/scope_table.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 #include "pysource/text/textkit/textkit.hpp"
+#include "pysource/text/uncollected.hpp"
 
 static bool IsWholeFile(std::string_view scope_name) {
   return scope_name.empty() || scope_name == kWildcardScope || scope_name == kPackageDirScope;
@@ -75,7 +76,7 @@ py::Ref<CScope> _CScopeCache::FindLive(PyObject* key) {
 py::Ref<CScope> _CScopeCache::GetNormalized(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name,
                                             PyObject* parent, PyObject* unspecialized) {
   if (py::gAssertions && unspecialized_name != Py_None) CheckUnspecializedName(unspecialized_name);
-  py::Object key = py::Object::Take(PyTuple_Pack(2, loc, scope_name));
+  py::Object key = LeaveToReferenceCount(py::Object::Take(PyTuple_Pack(2, loc, scope_name)));
   if (auto scope = FindLive(key.get())) return scope;
 
   if (py::gAssertions) CheckIsNormalized(scope_name);  // a live scope has passed this
@@ -88,7 +89,7 @@ py::Ref<CScope> _CScopeCache::GetNormalized(PyObject* loc, PyObject* scope_name,
   }
   scope->_cached_hash_value([&] { return py::Hash(key.get()); });
   if (!_fRefCallback) _fRefCallback = py::GetAttr(self(), py::Name<"_CB_RefDealloc">());
-  py::Object ref = py::Object::Take(PyWeakref_NewRef(scope.get(), _fRefCallback.get()));
+  py::Object ref = LeaveToReferenceCount(py::Object::Take(PyWeakref_NewRef(scope.get(), _fRefCallback.get())));
   py::SetItem(_fScopeDict.get(), key.get(), ref.get());
   py::SetItem(_fWeakRefDict.get(), ref.get(), key.get());
   return scope;
@@ -124,6 +125,7 @@ static _CScopeCache& ScopeCache() { return *py::Native<_CScopeCache>(gScopeCache
 
 void MakeScopeSingletons(py::Module& m) {
   gScopeCache = py::New<_CScopeCache>();
+  LeaveToReferenceCount(ScopeCache()._fScopeDict), LeaveToReferenceCount(ScopeCache()._fWeakRefDict);
   m.Add("scopenameops", scopenameops = py::New<_CScopeNameOps>());
 }
 

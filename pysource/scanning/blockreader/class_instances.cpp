@@ -2,6 +2,7 @@
 
 #include "pysource/facts/blockfacts/block_facts.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
+#include "pysource/text/uncollected.hpp"
 
 namespace {
 
@@ -24,7 +25,7 @@ Facts CreateClassInstInfo(CBlockFacts& cls_info, py::ListOf<Facts> method_info_l
   auto instance = py::New<CBlockFacts>(BlockFactsKey(scope, scan_name, scope),
                                        InfoBytes(Utf8Concat({kInstancePrefix, AfterPrefix(cls_info.scope_ibytes)})),
                                        cls_info.DiskMtime(), cls_info.incomplete);
-  instance->inst_type_equivs = RecordsByName::New();
+  instance->inst_type_equivs = LeaveToReferenceCount(RecordsByName::New());
   instance->inst_type_equivs.Set(String::Constant<"__class__">(), ClassAttributeRecords(class_scope.name));
 
   if (!method_info_list) py::NoneHasNo("sort");

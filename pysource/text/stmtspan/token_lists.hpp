@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "pysource/text/stmtspan/stmtspan.hpp"
+#include "pysource/text/uncollected.hpp"
 
 [[noreturn]] inline void RaiseExpected(const char* expected, PyObject* got) {
   py::Raise(PyExc_TypeError, "Expected %s, got %.200s", expected, Py_TYPE(got)->tp_name);
@@ -108,6 +109,3 @@ struct TokenEntry {
   py::Object position;
 };
 TokenLists MakeTokenLists(std::vector<TokenEntry> entries);
-
-// Tells the collector that a new object refers to nothing that could refer back.
-inline void LeaveToReferenceCount(const py::Object& o) { PyObject_GC_UnTrack(o.get()); }
