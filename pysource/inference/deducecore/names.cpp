@@ -198,7 +198,7 @@ void CDeduceCoreImpl::_AddResolvedsForInstanceName(Answers& resolved, const Term
 bool CDeduceCoreImpl::IsNameBuiltin(const Term& term, CInferContext& ctx) {
   const String& name = term->name;
   if (name == "None" || name == "True" || name == "False" || name == "None|0|") return true;
-  if (!Typing()._fBuiltinNames.Contains(RemoveAllScopeIndicies(name))) return false;
+  if (name.ends_with(']') || !Typing()._fBuiltinNames.Contains(RemoveAllScopeIndicies(name))) return false;
   if (Places().IsBuiltinLoc(term->loc) || Places().IsTypingLoc(term->loc)) return true;
 
   Result result = ResolveToResult(term->type_hint ? term->ReplaceTypeHint(false) : term, ctx);

@@ -29,7 +29,10 @@ SpecialCased Dispatch(const Handlers& handlers, auto operation, const Answers& l
     if (HandlerAnswer answer = (handler.*operation)(left_resolved, trailer, ctx, consumed))
       AddTo(result.answer, *answer);
   });
-  for (const Answer& single : consumed) result.remaining.Remove(single);
+  if (consumed.empty()) return result;
+  Answers gone;
+  gone.Add(consumed);
+  result.remaining.RemoveIf([&](const Answer& single) { return gone.Contains(single); });
   return result;
 }
 

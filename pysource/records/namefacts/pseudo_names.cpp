@@ -9,7 +9,7 @@ py::Variable scopenameops;
 static constexpr std::string_view kDefLineOpening = "<def-line-", kTypeAliasOpening = "<type-";
 
 static bool IsPseudo(std::string_view name, std::string_view opening) {
-  if (name.find('<') == name.npos) return false;
+  if (name.find(opening) == name.npos) return false;
   std::string_view leaf = LeafOfScopeName(name);
   return leaf.starts_with(opening) && FindNonNestedByte(leaf, '>', opening.size()) >= 0;
 }

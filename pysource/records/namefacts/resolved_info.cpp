@@ -175,6 +175,8 @@ bool CSingleResolvedInfo::ClassNameMatches(std::string_view wanted, bool need_ex
 bool CSingleResolvedInfo::DefinedNameMatches(const ScopeNameArg& name, bool ignore_subscripts, bool ignore_indicies) {
   ScopeName own = GetDefinedScopeName(), wanted = name;
   if (!own && (ignore_subscripts || ignore_indicies)) return false;
+  auto head = [](std::string_view text) { return text.substr(0, text.find_first_of("|[")); };
+  if (!head(own).starts_with(head(wanted)) && !head(wanted).starts_with(head(own))) return false;  // as most are told
   if (ignore_subscripts) own = RemoveAllScopeNameSubscripts(own), wanted = RemoveAllScopeNameSubscripts(wanted);
   if (ignore_indicies) own = RemoveAllScopeIndicies(own), wanted = RemoveAllScopeIndicies(wanted);
   return own == wanted;
@@ -211,7 +213,9 @@ py::Ref<CScope> CSingleResolvedInfo::ScopeOfLiteral() const {
 }
 
 py::Ref<CScope> CSingleResolvedInfo::GetInstanceScope() {
-  return IsInstance() ? GetClassScope()->InstanceForClass() : nullptr;
+  if (kind() != kInstanceKind) return IsInstance() ? GetClassScope()->InstanceForClass() : nullptr;
+  if (!_cached_named_scope) _cached_named_scope = scope->InstanceForClass();
+  return _cached_named_scope;
 }
 
 Term CSingleResolvedInfo::GetClassAsScopedExpr() {

@@ -32,6 +32,7 @@ static py::Object CompareScopes(CScope& own, PyObject* other, int operation) {
 static py::Object CompareTerms(CFullyScopedName& own, PyObject* other, int operation) {
   if (operation != Py_EQ && operation != Py_NE && operation != Py_LT) return py::Object::Share(Py_NotImplemented);
   auto* expr = py::NativeOrNull<CFullyScopedName>(other);
+  if (operation == Py_EQ && expr && Term(&own) == Term(expr)) return py::ToPython(true);  // as in every cache's hit
   auto holds = [&](int operation) {
     return expr && py::IsTrue(Compared(own.loc, expr->loc, operation).get()) &&
            py::IsTrue(Compared(own.scope_name, expr->scope_name, operation).get()) &&

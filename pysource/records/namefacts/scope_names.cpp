@@ -23,7 +23,10 @@ ScopeName LeafScopeName(const ScopeNameArg& scope_name) {
 }
 
 std::pair<ScopeName, ScopeName> ParentAndLeafScopeNames(const ScopeNameArg& scope_name) {
-  return {ParentScopeName(scope_name), LeafScopeName(scope_name)};
+  std::string_view name = scope_name;
+  Py_ssize_t sep = FindLastScopeNameSep(name);
+  if (sep < 0) return {name.empty() ? ScopeName() : ModuleScopeName(), scope_name};
+  return {ScopeName(name.substr(0, sep)), ScopeName(name.substr(sep + 1))};
 }
 
 ScopeName JoinTwoScopeNames(std::string_view first, std::string_view second) {

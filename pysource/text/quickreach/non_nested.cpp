@@ -61,7 +61,7 @@ Py_ssize_t FindNextNonNestedStruct(tNonNestedStruct& search) {
   const Py_ssize_t end = search.fEnd;
   const char first = search.fFirstByte;
   int32_t depth = search.fDepth;
-  for (Py_ssize_t i = search.fPos; (i = SkipOrdinary(buf, i, end, first)) < end;) {
+  for (Py_ssize_t i = search.fPos; (i = SkipOrdinary(buf, i, end, depth == 0 ? first : '(')) < end;) {
     char c = buf[i];
     int8_t change = DepthChange(c);
     if (c == first && depth == 0) {

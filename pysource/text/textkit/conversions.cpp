@@ -78,12 +78,20 @@ InfoBytes Utf8Concat(std::initializer_list<Utf8Part> parts) {
   return InfoBytes(std::move(joined));
 }
 
+static bool IsAllAscii(std::string_view text) {
+  uint64_t bits = 0, word;
+  for (; text.size() >= sizeof word; text.remove_prefix(sizeof word))
+    bits |= (memcpy(&word, text.data(), sizeof word), word);
+  for (unsigned char c : text) bits |= c;
+  return (bits & 0x8080808080808080) == 0;
+}
+
 String StrConcat(std::initializer_list<Utf8Part> parts) {
   size_t size = 0;
   bool is_ascii = true;
   for (const Utf8Part& part : parts) {
     size += part.text.size();
-    is_ascii = is_ascii && std::none_of(part.text.begin(), part.text.end(), [](char c) { return c & 0x80; });
+    is_ascii = is_ascii && IsAllAscii(part.text);
   }
   if (!is_ascii) return String(Utf8Concat(parts).view());
   String joined(py::Object::Take(PyUnicode_New(size, 127)));
