@@ -5,7 +5,8 @@
 namespace {
 
 constexpr Py_ssize_t kMaxCanonicalItems = 1 << 15;
-py::Variable gCanonicalItems;  // dict: item -> the first equal one
+constexpr size_t kLongestStride = 32;  // up to which walking is quicker than a binary search
+py::Variable gCanonicalItems;          // dict: item -> the first equal one
 
 bool LiesBefore(const py::Object& a, PyObject* b) { return std::less<>()(a.get(), b); }
 
@@ -14,10 +15,10 @@ size_t HashPart(PyObject* item) { return absl::Hash<PyObject*>()(item); }
 size_t CountMissing(std::span<const py::Object> wanted, std::span<const py::Object> among) {
   size_t missing = 0;
   auto at = among.begin();
+  const bool in_strides = among.size() > kLongestStride * wanted.size();
   for (const py::Object& item : wanted) {
-    // Most often the sets are much alike, and the item is the next one.
-    if (at != among.end() && LiesBefore(*at, item.get()))
-      at = std::lower_bound(at, among.end(), item.get(), LiesBefore);
+    if (in_strides) at = std::lower_bound(at, among.end(), item.get(), LiesBefore);
+    while (at != among.end() && LiesBefore(*at, item.get())) ++at;
     if (at != among.end() && at->get() == item.get()) ++at;
     else ++missing;
   }

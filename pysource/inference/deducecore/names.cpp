@@ -126,9 +126,19 @@ class Definitions {
 
 bool MayHoldHint(const LookupResult& result) { return InfoContains(result.records, kTypeHintPrefix); }
 
+// What tuple lacks, tuple[int, str] lacks too. That is told without specializing all its bases, as it would take for
+// each of the hundreds of tuples that a much used parameter can be.
+bool GenericBuiltinLacks(CDeduceCoreImpl& engine, const Term& attribute, CInferContext& ctx) {
+  CScope& owner = attribute->scope.For("loc");
+  if (!attribute->name.starts_with('.') || !owner.IsSpecialized() || !engine.Places().IsBuiltinLoc(owner.loc))
+    return false;
+  return engine.LookupName(owner.Unspecialized()->ExprIn(attribute->name), ctx, {.non_none_only = true}).empty();
+}
+
 }  // namespace
 
 Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext& ctx) {
+  if (GenericBuiltinLacks(*this, term, ctx)) return NoAnswers();
   LookupResults results = LookupName(term, ctx, {.non_none_only = true});
   if (results.empty()) return NoAnswers();
 

@@ -4,7 +4,7 @@
 #include "pysource/inference/deduceframe/resolve_result.hpp"
 
 Details _CEnumSupport::DetailsIfEnum(const Answer& single, CInferContext& ctx) const {
-  if (single->kind() != kClassKind || !HasEnums()) return {};
+  if (single->kind() != kClassKind || !HasEnums() || Places().IsBuiltinLoc(single->loc())) return {};
   return Engine().Details().GetClassDetailsIfEnumSubClass(single, ctx);
 }
 

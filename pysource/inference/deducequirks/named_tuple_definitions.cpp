@@ -43,7 +43,8 @@ String ArgumentsInHint(std::string_view hint) {
 
 py::Ref<CClassDetails> _CNamedTupleSupport::DerivedClassOf(const Answer& single, CInferContext& ctx) {
   py::Ref<CScope> cls = single->GetClassScope();
-  py::Ref<CClassDetails> details = cls ? Engine().Details().GetClassDetails(cls, ctx) : nullptr;
+  if (!cls || Places().IsBuiltinLoc(cls->loc)) return {};  // each tuple[...] would need details, and all its bases
+  py::Ref<CClassDetails> details = Engine().Details().GetClassDetails(cls, ctx);
   return details && details->fDerivesFromNamedTuple ? details : nullptr;
 }
 
