@@ -1,4 +1,7 @@
 """The bytes of records, token tables and dependencies. They are stored, so they are pinned here."""
+import random
+import re
+
 import pytest
 
 from pysource import blockfacts, factspacking, namefacts
@@ -40,6 +43,47 @@ def test_texts_are_cut_into_tokens_whose_ids_stay(serializer):
         assert read(serializer, data, tokens).scope_ibytes == text.encode()
 
 
+def varint(value):
+    if value < 128:
+        return bytes([128 + value])
+    groups = [value >> shift & 63 for shift in range(0, value.bit_length(), 6)]
+    return bytes([64 + group for group in groups[:-1]] + [192 + groups[-1]])
+
+
+def test_a_text_is_cut_alike_wherever_it_lies_and_whatever_stands_beside_it(serializer):
+    """Many texts are cut and joined at once, in blocks: no token may reach into a neighbour, or break at a block's end."""
+    token = re.compile(rb"[ (),.;\[\]]|\|[0-9]+\||\||:.?|[^ (),.;\[\]|:]+", re.DOTALL)
+    pieces = [*" (),.;[]::::||||001\0é", "|0|", "|12|", ":g", "a" * 7, "b" * 15, "7" * 70]
+    chance, ids = random.Random(0), dict(factspacking._ALPHA_ID)
+
+    def some_text(most):
+        return "".join(chance.choice([*pieces, f"w{chance.randrange(10**6)}"]) for _ in range(chance.randrange(most)))
+
+    def expected(text):
+        references = [2 * ids.setdefault(found, len(ids)) for found in token.findall(text) or [b""]]
+        return b"".join(map(varint, [*references[:-1], references[-1] + 1]))
+
+    tokens, stored = factspacking.CPerFileTokens(), []
+    for most in [4, 40] * 200 + [3000] * 10:
+        names = {some_text(6): some_text(most).encode() for _ in range(8)}
+        data = serializer.WriteBlockFacts(facts(type_equivs=names), tokens)
+        texts = [text for name in sorted(names) for text in (name.encode(), names[name])]
+        assert data == b"\x81" + varint(len(names)) + b"".join(map(expected, texts)) + NO_SECTIONS[1:], names
+        stored.append((data, names))
+    tokens = serializer.DecodeTokenTable(serializer.EncodeTokenTable(tokens))
+    assert tokens.TokenList() == list(ids) and len(ids) > 2048  # so some references have three bytes
+    for data, names in stored:
+        assert read(serializer, data, tokens).type_equivs == names
+        assert read(serializer, data[:chance.randrange(len(data))], tokens) is None
+
+
+def test_the_same_bytes_mean_another_text_with_another_table(serializer):
+    for word in (b"x", b"y", b".", b""):  # even one that has a static id as well
+        tokens = serializer.DecodeTokenTable(b"\x81" + varint(len(word)) + word)
+        assert read(serializer, b"\x96\xf3" + NO_SECTIONS, tokens).scope_ibytes == b":g" + word
+        assert serializer.WriteBlockFacts(facts(b"."), tokens) == b"\x85" + NO_SECTIONS
+
+
 def test_the_order_of_names_leaves_no_trace(serializer):
     names = {"é": b":n1", "b": b"x", "B": b"", "a.b": b"y;z"}
     written = []
@@ -71,6 +115,7 @@ def test_a_table_keeps_the_dictionary_that_it_is_given(serializer):
     (b"\x81" + b"\x7f" * 10 + b"\xc7x", "token text past end of data"),
     (b"\x40" * 11 + b"\xc0", "too long"),
     (b"\x82\x81x\x81x", "twice"),
+    (b"\x82" + (b"\x94" + b"x" * 20) * 2, "twice"),
 ])
 def test_a_damaged_table_is_refused(serializer, data, complaint):
     with pytest.raises(ValueError, match=complaint):

@@ -1,15 +1,30 @@
 #include "pysource/facts/factspacking/cursor.hpp"
 
+#include <absl/container/fixed_array.h>
+#include <emmintrin.h>
+
+// What the interpreter builds its own displays with: a dict that has its size from the start, and knows that its keys
+// are all str.
+extern "C" PyObject* _PyDict_FromItems(PyObject* const* keys, Py_ssize_t key_step, PyObject* const* values,
+                                       Py_ssize_t value_step, Py_ssize_t count);
+
 [[noreturn]] static void Refuse(const char* fault) { py::Raise(PyExc_ValueError, "%s", fault); }
+
+// What one huge record needed isn't kept for good.
+template <class T>
+static void Shrink(std::vector<T>& buffer) {
+  if (constexpr size_t kMostKept = 1 << 20; buffer.size() * sizeof(T) > kMostKept) buffer = std::vector<T>();
+}
 
 void _CFineCursor::Init(const InfoBytes& data, CPerFileTokens* tokens) {
   if (!data) Refuse("no data");
-  if (constexpr size_t kMostScratchKept = 1 << 20; _fScratch.size() > kMostScratchKept) _fScratch = std::vector<char>();
+  Shrink(references_), Shrink(_fScratch), Shrink(ends_);
   _fBuf = data;
-  next_ = reinterpret_cast<const uint8_t*>(data.view().data());
-  end_ = next_ + data.size();
+  begin_ = next_ = reinterpret_cast<const uint8_t*>(data.view().data());
+  end_ = begin_ + data.size();
   _fToks = py::Ref<CPerFileTokens>(tokens);
   text_allowed_ = MostTextIn(data.size() + (tokens ? tokens->TextSize() : 0));
+  if (tokens) FindReferences();
 }
 
 // Of several bytes, only one from 0xC0 is the last.
@@ -31,48 +46,139 @@ std::string_view _CFineCursor::ReadTokenBytes() {
   return {reinterpret_cast<const char*>(std::exchange(next_, next_ + length)), length};
 }
 
-std::span<CPerFileTokens::Token> _CFineCursor::Tokens() const {
-  if (!_fToks) Refuse("cursor has no token list");
-  return _fToks->ById();
+// ---- texts. Whether a reference has one byte or two, and whether it ends a text, nobody could foresee: so the usual
+// ones are read without a branch on either.
+
+constexpr uint16_t kScale =
+    16;  // times a reference: where its token lies, plus the step to the next text if it ends one
+constexpr uint16_t kUnusual = 0xFFF * kScale;
+constexpr size_t kLongestRun = 1024;  // of usual references: so room for their tokens can be made beforehand
+constexpr size_t kRoomForRun = kLongestRun * ShortText::kRoom;
+
+using Lanes = int16_t __attribute__((vector_size(16)));
+constexpr size_t kLanes = 8;
+
+static Lanes LanesAt(const uint8_t* bytes) {
+  return Lanes(_mm_unpacklo_epi8(_mm_cvtsi64_si128(NumberAt<int64_t>(bytes)), _mm_setzero_si128()));
 }
 
-static CPerFileTokens::Token& TokenAt(std::span<CPerFileTokens::Token> tokens, uint64_t reference) {
-  if (reference >> 1 >= tokens.size()) Refuse("token reference out of range");
-  return tokens[reference >> 1];
+// For each byte, kScale times the integer of one byte or two that begins there, or else kUnusual. A byte that continues
+// an integer gets 0: as a reference, that is the empty token and ends no text, so it needn't be skipped.
+void _CFineCursor::FindReferences() {
+  size_t size = end_ - begin_;
+  if (references_.size() <= size) references_.resize(size + 1);
+  uint16_t* references = references_.data();
+  const uint8_t* bytes = begin_;
+  references[0] = bytes[0] >= 0x80 ? (bytes[0] - 0x80) * kScale : kUnusual;
+  references[size] = kUnusual;
+  if (size <= kLanes) return std::fill(references, references + size, kUnusual);
+  for (size_t next = 1; next < size; next += kLanes) {  // a comparison that holds sets all bits of its lane
+    size_t at = std::min(next, size - kLanes);          // behind the last byte of a bytes object lies a zero
+    Lanes before = LanesAt(bytes + at - 1), first = LanesAt(bytes + at), second = LanesAt(bytes + at + 1);
+    Lanes of_two = (first < 0x40) | (second < 0xC0) | (first & 0x3F) | (second & 0x3F) << 6;
+    Lanes found = (before > 0x7F) & (first > 0x7F ? first & 0x7F : of_two);
+    found = Lanes(_mm_slli_epi16(__m128i(found), std::countr_zero(kScale)));
+    memcpy(references + at, &found, sizeof(found));
+  }
+  for (size_t at = kLongestRun; at < size; at += kLongestRun) references[at] = kUnusual;
 }
 
-std::string_view _CFineCursor::Join(uint64_t reference) {
-  constexpr size_t kReadable = CPerFileTokens::kReadable;
-  std::span<CPerFileTokens::Token> tokens = Tokens();
-  std::span<char> scratch = _fScratch;
-  size_t size = 0;
-  for (const uint8_t* next = next_;; reference = ReadVarintAt(next)) {
-    std::string_view text = TokenAt(tokens, reference).text;
-    if (size_t needed = size + text.size() + kReadable; needed > scratch.size()) [[unlikely]] {
-      if (needed > text_allowed_) Refuse("texts too long");
-      _fScratch.resize(needed + needed / 4);
-      scratch = _fScratch;
-    }
-    if (text.size() <= kReadable) [[likely]]
-      memcpy(&scratch[size], text.data(), kReadable);
-    else memcpy(&scratch[size], text.data(), text.size());
-    size += text.size();
-    if (reference & 1) {
-      next_ = next;
+template <class T>
+static T* Advanced(T* pointer, size_t bytes) {
+  return reinterpret_cast<T*>(reinterpret_cast<char*>(pointer) + bytes);
+}
+
+// Goes on until the texts are complete or something unusual comes. Gives the first text that isn't complete.
+[[gnu::noinline]] _CFineCursor::TextEnd* _CFineCursor::JoinUsualTokens(TextEnd* text, TextEnd* behind, size_t& joined) {
+  static_assert(sizeof(Token) == 2 * kScale && sizeof(TextEnd) == kScale);
+  std::span<Token> tokens = _fToks->ById();
+  char* scratch = _fScratch.data();
+  size_t size = joined, limit = std::min<size_t>(tokens.size_bytes(), kUnusual);
+  const uint16_t *first = &references_[next_ - begin_], *next = first;
+  for (; text != behind && *next < limit; ++next) {
+    size_t step = *next & kScale;
+    Token* token = Advanced(tokens.data(), *next - step);
+    size_t token_size = token->short_text.size();
+    if (token_size > ShortText::kLongest) [[unlikely]]
       break;
-    }
+    text->last_token = token;
+    token->short_text.CopyTo(scratch + size);
+    text->position = size += token_size;
+    text = Advanced(text, step);
+  }
+  next_ += next - first;
+  if (next != first && next_[-1] < 0x80) ++next_;  // the second byte of the last reference
+  joined = size;
+  return text;
+}
+
+_CFineCursor::TextEnd* _CFineCursor::JoinAnyToken(TextEnd* text, size_t& size) {
+  uint64_t reference = ReadVarint();
+  if (reference / 2 >= _fToks->ById().size()) Refuse("token reference out of range");
+  Token& token = _fToks->ById()[reference / 2];
+  std::string_view piece = token.Text();
+  size_t needed = size + piece.size() + kRoomForRun;
+  if (needed > text_allowed_) Refuse("texts too long");
+  if (needed > _fScratch.size()) _fScratch.resize(needed + needed / 4);
+  size += piece.copy(&_fScratch[size], piece.size());
+  *text = {&token, size};
+  return text + reference % 2;
+}
+
+void _CFineCursor::JoinTexts(uint64_t count) {
+  if (!_fToks) Refuse("cursor has no token list");
+  if (count > uint64_t(end_ - next_)) Refuse("varint past end of data");
+  if (ends_.size() <= count) ends_.resize(count + 1);
+  if (_fScratch.empty()) _fScratch.resize(2 * kRoomForRun);
+  size_t size = 0;
+  for (TextEnd *text = ends_.data() + 1, *behind = text + count; text != behind;) {
+    text = JoinUsualTokens(text, behind, size);
+    if (text != behind) text = JoinAnyToken(text, size);
   }
   if (size > text_allowed_) Refuse("texts too long");
   text_allowed_ -= size;
-  return {scratch.data(), size};
+}
+
+// ---- their objects
+
+// Quicker than the general decoder, for a text with room behind it. The hash would be needed at once in any case.
+static String MakeName(std::string_view text) {
+  __m128i all = _mm_setzero_si128();
+  for (size_t i = 0; i < text.size(); i += sizeof(all)) all |= NumberAt<__m128i>(&text[i]);
+  if (text.size() < 2 || _mm_movemask_epi8(all)) return String(text);
+  py::Object name = py::Object::Take(PyUnicode_New(text.size(), 127));
+  text.copy(static_cast<char*>(PyUnicode_DATA(name.get())), text.size());
+  py::Hash(name.get());
+  return String(std::move(name));
+}
+
+String _CFineCursor::NameAt(size_t number) const {
+  std::string_view text = TextAt(number);
+  Token& last = *ends_[number + 1].last_token;
+  if (text.size() != last.Text().size()) return MakeName(text);
+  return last.name ? last.name : last.name = MakeName(text);
+}
+
+InfoBytes _CFineCursor::BytesAt(size_t number) {
+  std::string_view text = TextAt(number);
+  Token& last = *ends_[number + 1].last_token;
+  if (text.size() == last.Text().size()) return last.Bytes();
+  if (text.size() >= sizeof(uint64_t)) return InfoBytes(text);
+  uint64_t key = NumberAt<uint64_t>(text.data()) << (64 - 8 * text.size()) | text.size();
+  auto& [known, bytes] = tiny_texts_[key * 0x9E3779B97F4A7C15 >> 55];
+  if (known != key) bytes = InfoBytes(text), known = key;
+  return bytes;
 }
 
 InfoBytes _CFineCursor::ReadTokenized() {
-  uint64_t reference = ReadVarint();
-  return reference & 1 ? TokenAt(Tokens(), reference).Bytes() : InfoBytes(Join(reference));
+  JoinTexts(1);
+  return BytesAt(0);
 }
 
-String _CFineCursor::ReadTokenizedName() {
-  uint64_t reference = ReadVarint();
-  return reference & 1 ? TokenAt(Tokens(), reference).Name() : String(Join(reference));
+[[gnu::flatten]] py::DictOf<String, InfoBytes> _CFineCursor::ReadTokenizedPairs(uint64_t count) {
+  JoinTexts(2 * count);
+  absl::FixedArray<py::Object, 128> items(2 * count);
+  for (size_t i = 0; i < items.size(); i += 2) items[i] = NameAt(i), items[i + 1] = BytesAt(i + 1);
+  auto* first = reinterpret_cast<PyObject* const*>(items.data());
+  return py::DictOf<String, InfoBytes>(py::Object::Take(_PyDict_FromItems(first, 2, first + 1, 2, count)));
 }

@@ -12,37 +12,37 @@ class _CFineCursor final : public py::Instance {
 
   void Init(const InfoBytes& data, CPerFileTokens* tokens);  // without tokens, no text can be read
 
-  uint64_t ReadVarint() { return ReadVarintAt(next_); }
+  uint64_t ReadVarint() { return next_ != end_ && *next_ >= 0x80 ? *next_++ - 0x80 : ReadLongVarint(); }
   std::string_view ReadTokenBytes();  // a length and as many bytes
 
   // A text of one token is that token's own object.
   InfoBytes ReadTokenized();
-  String ReadTokenizedName();
+  py::DictOf<String, InfoBytes> ReadTokenizedPairs(uint64_t count);
 
  private:
-  uint64_t ReadVarintAt(const uint8_t*& next);
-  uint64_t ReadLongVarint();
-  std::span<CPerFileTokens::Token> Tokens() const;
-  std::string_view Join(uint64_t first_reference);
+  using Token = CPerFileTokens::Token;
+  struct TextEnd {
+    Token* last_token;
+    size_t position;  // in _fScratch
+  };
 
-  const uint8_t *next_ = nullptr, *end_ = nullptr;
+  uint64_t ReadLongVarint();
+  void FindReferences();
+  TextEnd* JoinUsualTokens(TextEnd* text, TextEnd* behind, size_t& size);
+  TextEnd* JoinAnyToken(TextEnd* text, size_t& size);
+  void JoinTexts(uint64_t count);
+  InfoBytes BytesAt(size_t number);  // of those joined
+  String NameAt(size_t number) const;
+  std::string_view TextAt(size_t number) const {
+    return {_fScratch.data() + ends_[number].position, _fScratch.data() + ends_[number + 1].position};
+  }
+
+  const uint8_t *begin_ = nullptr, *next_ = nullptr, *end_ = nullptr;
   py::Ref<CPerFileTokens> _fToks;
   size_t text_allowed_ = 0;
-  std::vector<char> _fScratch;
+  std::vector<uint16_t> references_;  // see FindReferences
+  std::vector<char> _fScratch;        // the texts last read, end to end
+  std::vector<TextEnd> ends_;         // the first is where they begin
+  std::array<std::pair<uint64_t, InfoBytes>, 512>
+      tiny_texts_;  // such as ":g7", by hash: a third of all values, and few
 };
-
-// Nearly all have one byte or two, in an order that nobody could foresee: so those are told apart without a branch.
-// Behind the last byte of a bytes object lies a zero.
-inline uint64_t _CFineCursor::ReadVarintAt(const uint8_t*& next) {
-  if (next != end_) [[likely]] {
-    unsigned first = next[0], second = next[1], is_single = first >> 7;
-    if (is_single | ((first >= 0x40) & (second >= 0xC0))) [[likely]] {
-      next += 2 - is_single;
-      return (first & (0x3F | is_single << 6)) | ((second & 0x3F) << 6 & (is_single - 1));
-    }
-  }
-  next_ = next;
-  uint64_t value = ReadLongVarint();
-  next = next_;
-  return value;
-}

@@ -1,7 +1,9 @@
-// The serializer's beginning, and the tables that tell it what each byte is.
+// The serializer's beginning, and the tables that show Python the static tokens and what each byte is to a text's
+// cutting.
 #include "pysource/facts/factspacking/serializer.hpp"
 
 static py::Variable gModule;
+constexpr uint8_t kNoStaticToken = 0xFF;
 
 void AddByteTables(py::Module& m) {
   gModule = py::Object::Share(m.get());
@@ -29,28 +31,21 @@ void AddByteTables(py::Module& m) {
   m.Add("_kBreakFlag", flags(" (),.;[]|:"));
 }
 
-static std::array<uint8_t, 256> ReadByteTable(PyObject* name) {
-  auto bytes = py::As<InfoBytes>(py::GetAttr(gModule.get(), name));
-  std::array<uint8_t, 256> table;
-  if (bytes.size() != table.size()) py::Raise(PyExc_TypeError, "%U must be 256 bytes", name);
-  std::ranges::copy(bytes.view(), table.begin());
-  return table;
-}
-
 CBlockFactsSerializer::CBlockFactsSerializer()
     : fWriteBuffer(py::New<CWritableOctetStream>()),
       fHeadBuffer(py::New<CWritableOctetStream>()),
       fFineReader(py::New<_CFineCursor>()),
       fEncodedReader(py::New<CEncodedOctetStreamReader>()),
       fTokens(decltype(fTokens)::New()),
-      _fDependsCache(decltype(_fDependsCache)::New()),
-      _pSep(ReadByteTable(py::Name<"_kSepFlag">())),
-      _pBreak(ReadByteTable(py::Name<"_kBreakFlag">())),
-      _pChar(ReadByteTable(py::Name<"_kCharTokId">())),
-      _pColon2(ReadByteTable(py::Name<"_kColon2Id">())) {}
+      _fDependsCache(decltype(_fDependsCache)::New()) {
+  for (const char* table : {"_kSepFlag", "_kBreakFlag", "_kCharTokId", "_kColon2Id"})
+    if (py::Object bytes = py::GetAttr(gModule.get(), String(table).get()); !PyBytes_CheckExact(bytes.get()))
+      py::RaiseExpected("bytes", bytes.get());
+}
 
 void CBlockFactsSerializer::_ResetWriteState() {
   fWriteBuffer->Reset();
   fHeadBuffer->Reset();
+  cutter_.Reset();
   if (!fTokens.empty()) fTokens.Clear();
 }

@@ -1,11 +1,11 @@
 // The one object through which records pass between the cache and the database.
 #pragma once
 
-#include <array>
 #include <optional>
 
 #include "pysource/facts/blockfacts/serialized_record.hpp"
 #include "pysource/facts/factspacking/cursor.hpp"
+#include "pysource/facts/factspacking/cutter.hpp"
 #include "pysource/text/octetstream/octetstream.hpp"
 
 // A record on its way to the database or back, a tuple of eleven: for-scope location and name, scan name, scanned
@@ -73,8 +73,6 @@ class CBlockFactsSerializer final : public py::Instance {
   static std::pair<InfoBytes, InfoBytes> _ExtractClassesAndImports(const CBlockFacts& info);
 
  private:
-  using ByteTable = std::array<uint8_t, 256>;
-
   // The buffers are empty when it begins and when it ends, however that is.
   struct Writing {
     CBlockFactsSerializer& serializer;
@@ -85,12 +83,11 @@ class CBlockFactsSerializer final : public py::Instance {
   void _ResetWriteState();
   void _WriteStr(std::string_view text, CPerFileTokens& tokens);
   void _WriteStrDict(const RecordsByName& dict, CPerFileTokens& tokens);
-  std::pair<size_t, size_t> FirstToken(std::string_view text, CPerFileTokens& tokens) const;  // its id and length
+  void WriteIntBehindTexts(uint64_t value, CPerFileTokens& tokens);
   void WriteStr(std::string_view text);
   size_t GetTokenIndex(std::string_view token);
 
-  ByteTable _pSep, _pBreak, _pChar, _pColon2;  // what each byte is to the cutting of a text
+  TextCutter cutter_;
 };
 
-inline constexpr uint8_t kNoStaticToken = 0xFF;  // in the tables of bytes
-void AddByteTables(py::Module& m);               // the serializer reads them from there
+void AddByteTables(py::Module& m);

@@ -1,9 +1,16 @@
 #include "pysource/facts/factspacking/tokens.hpp"
 
+constexpr size_t kLeastSlotsPerToken = 4;
+
 CPerFileTokens::CPerFileTokens(size_t expected_count) {
+  static const auto kStatic = [] {
+    std::vector<ShortText> texts;
+    for (std::string_view text : kStaticTokens) texts.push_back(ShortText::Of(text));
+    return texts;
+  }();
   by_id_.reserve(kStaticTokenCount + expected_count);
-  ids_.reserve(expected_count);
-  ForgetOwn();
+  for (ShortText text : kStatic) by_id_.emplace_back(text);
+  MakeIndex(kStaticTokenCount + expected_count);
 }
 
 void CPerFileTokens::Init(Ids tokens) {
@@ -13,27 +20,38 @@ void CPerFileTokens::Init(Ids tokens) {
 }
 
 void CPerFileTokens::ForgetOwn() {
-  if (!ids_.empty()) ids_.clear();
-  by_id_.clear();
-  text_blocks_.clear();
-  room_ = {};
+  by_id_.erase(by_id_.begin() + kStaticTokenCount, by_id_.end());
+  MakeIndex(by_id_.size());
   text_size_ = 0;
   _fTokenList = {};
-  for (std::string_view text : kStaticTokens) Append(text);
 }
 
-std::string_view CPerFileTokens::Append(std::string_view text) {
-  constexpr size_t kBlockSize = 2048;
-  if (room_.size() < text.size() + kReadable) {
-    size_t size = std::max(kBlockSize, text.size() + kReadable);
-    room_ = {text_blocks_.emplace_back(std::make_unique<char[]>(size)).get(), size};
-  }
-  std::string_view kept(room_.data(), text.size());
-  std::ranges::copy(text, room_.begin());
-  room_ = room_.subspan(text.size());
-  text_size_ += text.size();
-  by_id_.push_back({kept, {}, {}});
-  return kept;
+void CPerFileTokens::MakeIndex(size_t expected_count) {
+  slots_ = std::vector<uint32_t>(std::bit_ceil(kLeastSlotsPerToken * expected_count));
+  last_slot_ = slots_.size() - 1;
+  for (size_t id = 1; id < by_id_.size(); ++id) SlotOf(by_id_[id].short_text, [](size_t) { return false; }) = id;
+}
+
+size_t CPerFileTokens::Add(ShortText key, std::string_view long_text, uint32_t& slot) {
+  size_t id = by_id_.size();
+  by_id_.emplace_back(key, key.IsTooLong() ? InfoBytes(long_text) : InfoBytes());
+  slot = id;
+  text_size_ += key.IsTooLong() ? long_text.size() : key.size();
+  if (kLeastSlotsPerToken * id > last_slot_) MakeIndex(2 * id);
+  if (fTokens) fTokens.Set(by_id_.back().Bytes(), id);
+  return id;
+}
+
+size_t CPerFileTokens::IdOfLong(std::string_view text) {
+  ShortText key = ShortText::Of(text);
+  uint32_t& id = SlotOf(key, [&](size_t known) { return by_id_[known].Text() == text; });
+  return id ? id : Add(key, text, id);
+}
+
+[[gnu::flatten]] bool CPerFileTokens::AddStored(std::string_view text, bool is_padded) {
+  ShortText key = is_padded && text.size() <= ShortText::kLongest ? ShortText::OfPadded(text) : ShortText::Of(text);
+  uint32_t& id = SlotOf(key, [&](size_t known) { return known >= kStaticTokenCount && by_id_[known].Text() == text; });
+  return !id && Add(key, text, id);
 }
 
 void CPerFileTokens::Synchronize() {
@@ -41,8 +59,10 @@ void CPerFileTokens::Synchronize() {
   ForgetOwn();
   for (auto [token, id] : fTokens) {
     if (!token) py::RaiseExpected("bytes", Py_None);
-    ids_.emplace(Append(token), id);
+    by_id_.emplace_back(ShortText::Of(token), token);
+    text_size_ += token.size();
   }
+  MakeIndex(by_id_.size());
 }
 
 CPerFileTokens::Ids CPerFileTokens::Dictionary() {

@@ -1,13 +1,11 @@
 // The tokens of stored records: a fixed set of common ones, and behind them those of one file.
 #pragma once
 
-#include <absl/container/flat_hash_map.h>
-
 #include <iterator>
-#include <memory>
 #include <span>
 #include <vector>
 
+#include "pysource/facts/factspacking/short_text.hpp"
 #include "pysource/text/handles.hpp"
 
 // A token's position is its id, and part of the stored format.
@@ -22,21 +20,21 @@ inline constexpr size_t kEmptyTokenId = 0, kFirstIndexTokenId = 9;  // "" and "|
 class CPerFileTokens final : public py::Instance {
  public:
   using Ids = py::DictOf<InfoBytes, size_t>;
-  static constexpr size_t kReadable = 16;  // bytes from the beginning of each text, however short: one move copies it
 
   // Most tokens are only ever pieces of texts, so their objects are made when they are asked for.
   struct Token {
-    std::string_view text;
-    InfoBytes bytes;
-    String name;
+    ShortText short_text;
+    InfoBytes bytes;  // a token that is too long has them from the start
+    String name;      // the cursor makes it
 
-    const InfoBytes& Bytes() { return bytes ? bytes : bytes = InfoBytes(text); }
-    const String& Name() { return name ? name : name = String(text); }
+    explicit Token(ShortText short_text, InfoBytes bytes = {}) : short_text(short_text), bytes(std::move(bytes)) {}
+    std::string_view Text() const { return short_text.IsTooLong() ? bytes.view() : short_text.view(); }
+    const InfoBytes& Bytes() { return bytes ? bytes : bytes = InfoBytes(Text()); }
   };
 
   Py_ssize_t fWrittenCount = 0;  // how many of the file's own tokens the stored table has
 
-  explicit CPerFileTokens(size_t expected_count = 200);
+  explicit CPerFileTokens(size_t expected_count = 180);
   void Init(Ids tokens);  // keeps that very dictionary; its tokens count as stored
 
   bool NeedsWrite() const { return OwnCount() && fWrittenCount != OwnCount(); }
@@ -45,12 +43,8 @@ class CPerFileTokens final : public py::Instance {
 
   // For the serializer, which calls Synchronize before each record: Python may have changed the dictionary.
   void Synchronize();
-  size_t IdOf(std::string_view text) {  // a token that isn't static; a new one is added
-    size_t known = by_id_.size();
-    size_t id = ids_.lazy_emplace(text, [&](const auto& make) { make(Append(text), known); })->second;
-    if (fTokens && by_id_.size() > known) fTokens.Set(by_id_.back().Bytes(), id);
-    return id;
-  }
+  size_t IdOfPadded(std::string_view text);  // adds a new token. Not empty, and padded as ShortText::OfPadded asks
+  bool AddStored(std::string_view text, bool is_padded);  // false when it has that token of its own already
   std::span<Token> ById() { return by_id_; }
   size_t TextSize() const { return text_size_; }  // of all tokens together
 
@@ -59,19 +53,38 @@ class CPerFileTokens final : public py::Instance {
   py::ListOf<InfoBytes> TokenList();
 
  private:
-  struct TextHash {  // Abseil hashes its own kind of view in line, and the standard one by a slow call
-    size_t operator()(std::string_view text) const { return absl::HashOf(absl::string_view(text.data(), text.size())); }
-  };
-
   Py_ssize_t OwnCount() const { return fTokens ? fTokens.size() : by_id_.size() - kStaticTokenCount; }
-  std::string_view Append(std::string_view text);  // gives the table's own copy
+  uint32_t& SlotOf(ShortText key, auto is_it);  // the one with its id, or the free one where that belongs
+  size_t IdOfLong(std::string_view text);
+  size_t Add(ShortText key, std::string_view long_text, uint32_t& slot);  // gives its id
+  void MakeIndex(size_t expected_count);
   void ForgetOwn();
 
   std::vector<Token> by_id_;  // the static ones first
-  absl::flat_hash_map<std::string_view, size_t, TextHash> ids_;
-  std::vector<std::unique_ptr<char[]>> text_blocks_;
-  std::span<char> room_;  // what is free of the last block
+  // Each id but 0 lies at the hash of its text, or in the next free slot. A general map would hold every text a second
+  // time, and cost a third of the time of encoding.
+  std::vector<uint32_t> slots_;
+  size_t last_slot_ = 0;
+  uint64_t seed_ = absl::HashOf(this);
   size_t text_size_ = 0;
   Ids fTokens;
   py::ListOf<InfoBytes> _fTokenList;
 };
+
+inline uint32_t& CPerFileTokens::SlotOf(ShortText key, auto is_it) {
+  for (size_t at = key.Hash(seed_);; ++at) {
+    uint32_t& id = slots_[at & last_slot_];
+    if (!id || (by_id_[id].short_text == key && is_it(id))) [[likely]]
+      return id;
+  }
+}
+
+[[gnu::always_inline]] inline size_t CPerFileTokens::IdOfPadded(std::string_view text) {
+  if (text.size() > ShortText::kLongest) [[unlikely]]
+    return IdOfLong(text);
+  ShortText key = ShortText::OfPadded(text);
+  uint32_t& id = SlotOf(key, [](size_t) { return true; });
+  if (id) [[likely]]
+    return id;
+  return Add(key, {}, id);
+}
