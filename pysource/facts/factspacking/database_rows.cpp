@@ -2,6 +2,21 @@
 #include "pysource/facts/factspacking/serializer.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
 
+// Few values do, and those that don't are not split.
+static bool MayHoldClassOrImport(std::string_view records) {
+  auto begins_one = [](auto first, auto second) {
+    return (first == ':') & ((second == kClassKind) | (second == kImportKind) | (second == kFromImportKind));
+  };
+  using Bytes = char __attribute__((vector_size(8)));
+  if (records.size() <= sizeof(Bytes)) return std::ranges::adjacent_find(records, begins_one) != records.end();
+  uint64_t found = 0;
+  for (size_t next = 1; next < records.size(); next += sizeof(Bytes)) {
+    const char* at = &records[std::min(next, records.size() - sizeof(Bytes))];
+    found |= uint64_t(begins_one(NumberAt<Bytes>(at - 1), NumberAt<Bytes>(at)));
+  }
+  return found;
+}
+
 std::pair<InfoBytes, InfoBytes> CBlockFactsSerializer::_ExtractClassesAndImports(const CBlockFacts& info) {
   std::string classes, imports;
   auto append = [](std::string& joined, std::string_view record) { (joined += joined.empty() ? "" : ";") += record; };
@@ -9,8 +24,7 @@ std::pair<InfoBytes, InfoBytes> CBlockFactsSerializer::_ExtractClassesAndImports
     for (auto [name, value] : py::DictOf<py::Object, py::Object>(py::Object(info.type_equivs))) {
       if (!PyBytes_Check(value.get())) py::Raise(PyExc_TypeError, "Both sub and whole must be strings");
       std::string_view records = py::ViewBytes(value.get());
-      auto mentions = [&](std::string_view prefix) { return records.find(prefix) != records.npos; };
-      if (!mentions(kClassPrefix) && !mentions(kImportPrefix) && !mentions(kFromImportPrefix)) continue;
+      if (!MayHoldClassOrImport(records)) continue;
       for (std::string_view record : NonNestedParts(records, ';')) {
         char kind = KindOf(record);
         if (kind == kClassKind) append(classes, record);
