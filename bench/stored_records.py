@@ -4,20 +4,24 @@ import pickle
 import tempfile
 
 from against import compare
-from pysource import factspacking, namefacts
+from pysource import blockfacts, factspacking, namefacts
 from pysource.workspace import CWorkspace
-from scanning import copy_library, scan_primary
+from scanning import copy_library
 
 SERIALIZER = factspacking.CBlockFactsSerializer()
 
 
-def facts_by_file(project, database):
-    scan_primary(project, database)
-    with CWorkspace(project, database) as w:
-        cache = w.fManager.fInfoCache
+def facts_by_file(project):
+    """As the scanner made them: read back, their names would be sorted already. What counts as edited is never stored."""
+    with CWorkspace(project, ":memory:") as w:
+        w.fManager.fSavableMgr.GetLastModTime = lambda loc: blockfacts.kFileModifiedInMemoryMtime
+        cache, queue = w.fManager.fInfoCache, w.fManager.fSweepPlanner._fScanQueue
+        w.Scan()
+        while w.Step() and queue.GetFileCount(w.fManager.fPrimaryScanName, None):
+            pass
         for loc in map(w.Location, sorted(project.rglob("*.py"))):
             scopes = [namefacts.NormalizedScope(loc, name) for name in sorted(cache.GetAllScopeNames(loc))]
-            yield list(filter(None, cache.GetMultipleBlockFacts(loc, scopes, False)))
+            yield list(filter(None, map(cache.GetPrimaryBlockFacts, scopes)))
 
 
 def encode(files):
@@ -44,7 +48,7 @@ def load(pickled):
 
 
 def main(top):
-    files = list(facts_by_file(copy_library(top / "library"), top / "facts.db"))
+    files = list(facts_by_file(copy_library(top / "library")))
     plain = [[(info.scope_ibytes, info.type_equivs, info._domains, info.inst_type_equivs, info._inst_domains,
                info.does_not_exist) for info in infos] for infos in files]
     key = next(filter(None, files))[0].key
