@@ -76,14 +76,14 @@ py::Object CSuggestionMaker::CacheKey(const RecordView& view) const {
 void CSuggestionMaker::SettleNames(const RecordView& view, Postponed& postponed) {
   if (view.Names().empty()) return;
   py::Object key = CacheKey(view);
-  Offer before = key ? FindOffer(Engine(), key, postponed.ctx) : Offer();
+  Offer before = key ? FindOffer(Engine(), key, view, postponed.ctx) : Offer();
   if (before.is_whole) {
     py::Check(PyDict_Merge(Dict().get(), before.words.get(), false));
     return;
   }
   Waiting& record = postponed.records.emplace_back(view, postponed.ctx);
   record.cache_key = key;
-  if (before.words) record.known = FindOffer(Engine(), key, record.ctx).words;  // the new offer rests on the old one
+  if (before.words) record.known = FindOffer(Engine(), key, view, record.ctx).words;  // the new offer rests on the old one
 
   for (RecordsByName names = view.Names(); auto [name, records] : names) {
     if (!records || !MayOffer(view, name)) continue;

@@ -27,7 +27,8 @@ py::Ref<CContextAwareCache> OffersOf(CDeduceCore& engine) {
   return py::Ref<CContextAwareCache>(gOffers.value);
 }
 
-size_t AddressOf(const py::Object& o) { return reinterpret_cast<size_t>(o.get()); }
+// An entry is (words, is_whole, Source).
+py::Object Source(const RecordView& view) { return py::MakeTuple(view.Names(), view.facts->import_all_set); }
 
 }  // namespace
 
@@ -37,13 +38,12 @@ py::Object OfferKey(const RecordView& view, std::initializer_list<bool> options)
   for (bool flag : {view.inst_names, view.include_private, view.imported, view.from_base_cls, view.include_names,
                     view.include_type_params, view.of_instance, view.of_class, view.facts->from_import_star})
     flags = 2 * flags + flag;
-  return py::ToPython(
-      std::tuple(view.OwnScope(), AddressOf(view.Names()), AddressOf(view.facts->import_all_set), flags));
+  return py::ToPython(std::tuple(view.OwnScope(), view.Names().size(), view.facts->import_all_set.size(), flags));
 }
 
-Offer FindOffer(CDeduceCore& engine, const py::Object& key, CInferContext& ctx) {
+Offer FindOffer(CDeduceCore& engine, const py::Object& key, const RecordView& view, CInferContext& ctx) {
   py::Object found = engine.destroyed() ? nullptr : OffersOf(engine)->FindCachedResult(key, &ctx);
-  if (!found) return {};
+  if (!found || !py::Equal(PyTuple_GET_ITEM(found.get(), 2), Source(view).get())) return {};
   return {py::As<Completions>(PyTuple_GET_ITEM(found.get(), 0)), py::As<bool>(PyTuple_GET_ITEM(found.get(), 1))};
 }
 
@@ -57,7 +57,6 @@ void StoreOffer(CDeduceCore& engine, const py::Object& key, const RecordView& vi
   in_time->UpdateResolvedImports(sub_ctx.ResolvedImports());
   if (const Reason& reason = sub_ctx.fReasonIncomplete; reason && reason != CInferContext::kOutOfTime)
     in_time->MarkAsIncomplete(reason);
-  // What the key names by its address lives as long as the entry.
-  py::Object entry = py::MakeTuple(offer.words, py::ToPython(offer.is_whole), view.Names(), view.facts->import_all_set);
+  py::Object entry = py::MakeTuple(offer.words, py::ToPython(offer.is_whole), Source(view));
   OffersOf(engine)->StoreCachedResult(key, entry, in_time);
 }
