@@ -29,9 +29,10 @@ class CPySourceAnalysis(CDestroyable):
         for part in (self._fChangeFinder, self._fScopes, self.fLogicalCache):
             part.destroy()
 
-    def Etherealize(self):
+    def Etherealize(self, may_have_changed=True):
         self.fEthereal = True
-        self.emit("scope-logicals-modified", self, {"*"})  # the scanners keep bodies made of these lines
+        if may_have_changed:
+            self.emit("scope-logicals-modified", self, {"*"})
         self.emit("etherealized", self)
         self.destroy()
 
@@ -180,13 +181,15 @@ class CSourceCacheMgr(CDestroyable):
         if analysis := self._fAnalyses.pop(loc, None):
             analysis.Etherealize()
 
-    def Trim(self):
+    def Trim(self, body_stash):
         """Not to be called from within the analysis, which may be at work on any of them."""
         surplus = len(self._fAnalyses) - len(self.fBuffers) - kMaxFilesWithoutBuffer
         if surplus > 0:
             idle = [loc for loc, analysis in self._fAnalyses.items() if loc not in self.fBuffers and not analysis.IsBeingScanned()]
             for loc in idle[:surplus]:
-                self.DropAnalysis(loc)
+                # Only the scanners' bodies are made of these lines. All that was inferred from the file still holds.
+                body_stash.ForgetFile(loc)
+                self._fAnalyses.pop(loc).Etherealize(may_have_changed=False)
 
     def _RegisterEOLBlindChecksums(self, triples):
         """This host goes by the times of files alone."""

@@ -147,7 +147,7 @@ class CWorkspace:
         """What must not happen while the analysis is at work is done before it begins."""
         self._CheckOpen()
         mgr = self.fManager
-        mgr.fCacheMgr.Trim()
+        mgr.fCacheMgr.Trim(mgr.fScannerBodyStash)
         mgr.fFactVault.NoticeOthers()
         if self._fWasScanned:
             self._fRescans.QueueLost()

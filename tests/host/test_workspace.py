@@ -6,6 +6,7 @@ import sys
 
 import pytest
 
+from pysource import analysis, namefacts
 from pysource.workspace import CWorkspace
 
 LIB = "def make():\n    return Thing()\nclass Thing:\n    old = 1\ndef take(a):\n    a\n"
@@ -129,6 +130,23 @@ def test_a_changed_file_answers_anew_and_keeps_what_its_callers_taught(open_work
         w = w or open_workspace()
         w.Settle()
         assert (thing_has(w), what(w, "lib.py", 6, "a")) == ({"old" if way == "edit" else "new"}, "str")
+
+
+def test_a_file_that_is_let_go_keeps_its_answers_until_it_changes(open_workspace, tmp_path, monkeypatch):
+    monkeypatch.setattr(analysis, "kMaxFilesWithoutBuffer", 1)
+    w = open_workspace({"main.py": "import kit\n", "kit.py": "def make():\n    return 1\n"})
+    engine, stash = w.fManager.fDeduceCore._fNativeEngine, w.fManager.fScannerBodyStash
+    make = namefacts.NormalizedScope(w.Location("kit.py"), "make|0|")
+    assert stash.GetBody(make)
+    assert w.Resolve("main.py", 1, "kit.make()") == [("instance", "builtins", "int")]
+    worked_out = engine._fResolveImplCount
+    assert w.Resolve("main.py", 1, "kit.make()") and engine._fResolveImplCount == worked_out
+    assert w.fManager.fCacheMgr.GetAnalysis(w.Location("kit.py"), False) is stash.GetBody(make, create=False) is None
+
+    (tmp_path / "kit.py").write_text("def make():\n    return 'one'\n")
+    w.Refresh()
+    w.Settle()
+    assert w.Resolve("main.py", 1, "kit.make()") == [("instance", "builtins", "str")]
 
 
 def test_what_a_call_taught_goes_with_the_call(open_workspace, tmp_path):

@@ -191,7 +191,7 @@ def test_the_standard_library_gives_the_same_records_whole_and_scope_by_scope(op
     count = 0
     for path in files:
         count += check_whole_against_single(workspace, workspace.Location(path))
-        workspace.fManager.fCacheMgr.Trim()
+        workspace.fManager.fCacheMgr.Trim(workspace.fManager.fScannerBodyStash)
     assert count > 10_000
 
 

@@ -83,7 +83,8 @@ void CSuggestionMaker::SettleNames(const RecordView& view, Postponed& postponed)
   }
   Waiting& record = postponed.records.emplace_back(view, postponed.ctx);
   record.cache_key = key;
-  if (before.words) record.known = FindOffer(Engine(), key, view, record.ctx).words;  // the new offer rests on the old one
+  if (before.words)
+    record.known = FindOffer(Engine(), key, view, record.ctx).words;  // the new offer rests on the old one
 
   for (RecordsByName names = view.Names(); auto [name, records] : names) {
     if (!records || !MayOffer(view, name)) continue;

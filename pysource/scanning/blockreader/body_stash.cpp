@@ -31,6 +31,10 @@ void CScannerBodyStash::SetScopeBodyInCache(py::Ref<CScope> scope, Logicals body
   _fScopeDependantCache.For("AddToCache").AddToCache(scope, std::move(body), settled ? ScopeSet() : ScopeSet{scope});
 }
 
+void CScannerBodyStash::ForgetFile(const Location& loc) {
+  _fScopeDependantCache.For("InvalidateScopes").InvalidateScopes(loc, std::array{WildcardScope(loc)});
+}
+
 Logicals CScannerBodyStash::_FindScope(py::Ref<CScope> scope) {
   const FileAnalysis analysis = FileAnalysis::Of(scope.For("loc").loc);
   if (!analysis || !analysis.UpdateFromCache()) return {};

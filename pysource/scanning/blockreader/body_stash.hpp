@@ -22,6 +22,7 @@ class CScannerBodyStash : public CDestroyable {
   virtual void SetScopeBodyInCache(py::Ref<CScope> scope, Logicals body);
   virtual Logicals _FindScope(py::Ref<CScope> scope);
   virtual Logicals _StripComments(std::vector<Logical> logical_list);
+  void ForgetFile(const Location& loc);  // its lines are let go, though none has changed
 
   template <class T>
   struct FromPython : CDestroyable::FromPython<T> {

@@ -27,6 +27,7 @@ void AddBodyStash(py::Module& m) {
       .Method<&T::SetScopeBodyInCache>("SetScopeBodyInCache", {{"scope"}, {"body"}})
       .Method<&T::_FindScope>("_FindScope", {{"scope"}})
       .Method<&T::_StripComments>("_StripComments", {{"logical_list"}})
+      .Method<&T::ForgetFile>("ForgetFile", {{"loc"}})
       .Done({{"kCacheSize", py::ToPython(T::kCacheSize)}});
 }
 
