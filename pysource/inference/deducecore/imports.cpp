@@ -18,6 +18,13 @@ ImportedName SplitOffAttribute(const String& dotted_name) {
   return {String(text.substr(0, AllDots(text.substr(0, dot)) ? dot + 1 : dot)), String(text.substr(dot))};
 }
 
+Answer FindSubmodule(CDeduceCoreImpl& engine, const Location& package, const String& attribute, CInferContext& ctx) {
+  if (engine.Places().GetImplicitImportPairs(package).empty()) return {};
+  ctx.Log("Using get loc on attrib_name in __init__ when recursing");
+  Location submodule = engine.GetLocForNameInImportNamespace(attribute, package, &ctx);
+  return submodule ? CreateSingleResolvedForModule(submodule) : Answer();
+}
+
 Answers ResolveImport(CDeduceCoreImpl& engine, const Location& from_loc, const ImportedName& name, Location module,
                       CInferContext& ctx) {
   CPlaceStash& places = engine.Places();
@@ -29,12 +36,13 @@ Answers ResolveImport(CDeduceCoreImpl& engine, const Location& from_loc, const I
 
   // `from . import sub` in a package's own file leads back to the name that it binds: then the submodule is meant.
   Term term = scope->ExprIn(name.attribute);
-  if (ctx.LooksFor(term) && !places.GetImplicitImportPairs(module).empty()) {
-    ctx.Log("Using get loc on attrib_name in __init__ when recursing");
-    if (Location submodule = engine.GetLocForNameInImportNamespace(name.attribute, module, &ctx))
-      return {CreateSingleResolvedForModule(submodule)};
-  }
-  return engine.Resolve(term, ctx);
+  if (ctx.LooksFor(term))
+    if (Answer submodule = FindSubmodule(engine, module, name.attribute, ctx)) return {submodule};
+  Answers found = engine.Resolve(term, ctx);
+  // After `from . import sub as alias` and `sub = alias`, a question about the alias meets the circle only now.
+  if (found.empty() && places.GetPrimaryLocation(from_loc) == places.GetPrimaryLocation(module))
+    if (Answer submodule = FindSubmodule(engine, module, name.attribute, ctx)) return {submodule};
+  return found;
 }
 
 py::SetOf<String> EvaluateAll(CDeduceCoreImpl& engine, const Term& all, CInferContext& ctx) {
