@@ -67,6 +67,24 @@ def test_against_a_plain_dict(make_cache, seed):
             assert keys_of(cache) == list(reversed(model))
 
 
+def test_large_sets_go_with_their_scopes_however_long_they_have_stood(make_cache):
+    """They are indexed late, which the self-check and every query would bring about at once."""
+    chance, cache, model = random.Random(0), make_cache(), {}
+    scopes = [Scope(loc, f"f{n}") for loc in (LOC, OTHER) for n in range(1000)]
+    for step in range(20000):
+        key = chance.randrange(60)
+        model[key] = set(chance.sample(scopes, chance.choice([2, 40, 100])))
+        cache.AddToCache(key, step, model[key])
+        changed = {WildcardScope(LOC)} if step % 997 == 0 else {chance.choice(scopes[:1000])}
+        gone, hit = set(), changed if step % 997 else set(scopes[:1000])
+        cache.InvalidateScopesInChangedDict({LOC: changed}, gone)
+        assert gone == {key for key, seen in model.items() if seen & hit}
+        model = {key: seen for key, seen in model.items() if key not in gone}
+    cache._fEnableValidityChecks = True
+    cache.RemoveFromCache(None)
+    assert set(keys_of(cache)) == set(model)
+
+
 def test_an_unchanged_entry_is_no_change_and_equal_sets_are_one(make_cache):
     cache = make_cache()
     cache.AddToCache("k", [1], {A, B})

@@ -2,6 +2,8 @@
 
 #include <span>
 
+#include "pysource/text/uncollected.hpp"
+
 namespace {
 
 constexpr Py_ssize_t kMaxCanonicalItems = 1 << 15;
@@ -125,5 +127,6 @@ ResolvedImport py::Convert<ResolvedImport>::From(PyObject* o, const char*) {
 }
 
 PyObject* py::Convert<ResolvedImport>::To(const ResolvedImport& import) {
-  return MakeTuple(Object(import.from_loc), Object(import.name), Object(import.target_loc)).release();
+  return LeaveToReferenceCount(MakeTuple(Object(import.from_loc), Object(import.name), Object(import.target_loc)))
+      .release();
 }

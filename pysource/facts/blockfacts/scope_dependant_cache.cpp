@@ -8,6 +8,9 @@
 
 namespace {
 
+constexpr size_t kMostSlotsMoved = 1024;
+constexpr Py_ssize_t kMostSlotsReserved = 1 << 17;
+
 bool IsPair(PyObject* key) { return PyTuple_Check(key) && PyTuple_GET_SIZE(key) == 2; }
 
 // A pair's hash is made of its items' in a way of our own, so that it is found without being made.
@@ -62,7 +65,7 @@ void CScopeDependantCache::Empty() {
 
 int CScopeDependantCache::VisitReferences(visitproc visit, void* arg) {
   for (const Slot& slot : slots_)
-    if (int stop = py::VisitEach(visit, arg, slot.key, slot.value)) return stop;
+    if (int stop = slot.is_collected ? py::VisitEach(visit, arg, slot.key, slot.value) : 0) return stop;
   return py::VisitEach(visit, arg, fLogIfInKeyRepr, idle_trim_tag_, class_connections_);
 }
 
@@ -114,6 +117,9 @@ void CScopeDependantCache::NoteUse(SlotIndex i) {
 
 CScopeDependantCache::SlotIndex CScopeDependantCache::Occupy(Py_hash_t hash) {
   if (first_free_ == kNoSlot) {
+    // Room that is never written costs nothing, while moving tens of thousands of slots is a pause.
+    if (size_ == kMostSlotsMoved)
+      slots_.reserve(std::clamp(2 * Py_ssize_t(_fTrimCount), Py_ssize_t(0), kMostSlotsReserved));
     slots_.emplace_back();
     first_free_ = SlotIndex(slots_.size() - 1);
   }
@@ -206,6 +212,8 @@ void CScopeDependantCache::AddToCache(const py::Object& key, py::Object value, S
   else _RetireKeySerial();
   std::swap(static_cast<Entry&>(slots_[i]), entry);
   slots_[i].serial = _fNextSerial++;
+  slots_[i].is_collected =
+      PyObject_GC_IsTracked(slots_[i].key.get()) || PyObject_GC_IsTracked(slots_[i].value.OrNone());
   fModified = true;
   ++changes_;
   _RegisterSerialForDepSet(i);

@@ -1,8 +1,8 @@
 // A cache of values that were worked out from the facts of some scopes, and go when one of those changes.
 //
 // Values with equal dependencies form a group, and a scope lists the groups that hold it. Nothing is ever searched for
-// in these lists: a value that leaves stays listed under its old serial, as does a group under its old id. Such stale
-// edges are counted, and when they get the upper hand the lists are built anew.
+// in these lists: a value that leaves stays listed under its old serial, and a group leaves its place empty. Such
+// stale edges are counted, and when they get the upper hand the lists are swept.
 //
 // A group can have a thousand scopes, and such a one seldom lives long. So a large group is not listed at first: it is
 // searched for each scope that changes, until that has cost as much as listing it would.
@@ -89,7 +89,8 @@ class CScopeDependantCache final : public py::Instance {
     Py_ssize_t serial = -1;  // of this version of the entry; -1 in a free slot
     Py_hash_t hash = 0;
     SlotIndex newer = kNoSlot, older = kNoSlot;
-    SlotIndex next = kNoSlot;  // with the same hash, or the next free one
+    bool is_collected = false;  // whether the cycle collector knows of its key or value
+    SlotIndex next = kNoSlot;   // with the same hash, or the next free one
   };
   std::vector<Slot> slots_;
   absl::flat_hash_map<Py_hash_t, SlotIndex> slot_for_hash_;
@@ -117,20 +118,21 @@ class CScopeDependantCache final : public py::Instance {
     Py_ssize_t serial;
     SlotIndex slot;
   };
+  using GroupIndex = int32_t;
   struct Group {
-    ScopeSet scopes;
+    Py_ssize_t gid = -1;  // by which Python knows it; never given twice
+    ScopeSet scopes;      // empty once it is gone
     absl::InlinedVector<Member, 1> members;
   };
-  using GidList = absl::InlinedVector<Py_ssize_t, 2>;
   struct UnlistedGroup {
-    Py_ssize_t gid;
-    ScopeSet scopes;
+    GroupIndex group;
     Py_ssize_t searches_left;
   };
   struct Index {
-    absl::flat_hash_map<Py_ssize_t, Group> group_for_gid;
-    absl::flat_hash_map<ScopeSet, Py_ssize_t> gid_for_dep_set;
-    absl::flat_hash_map<py::Ref<CScope>, GidList> gid_list_for_scope;
+    std::vector<Group> groups;
+    std::vector<GroupIndex> free_places;  // that no list names
+    absl::flat_hash_map<ScopeSet, GroupIndex> group_for_dep_set;
+    absl::flat_hash_map<py::Ref<CScope>, absl::InlinedVector<GroupIndex, 4>> groups_for_scope;
     absl::flat_hash_map<Location, absl::flat_hash_set<py::Ref<CScope>>> scopes_for_loc;
     std::vector<UnlistedGroup> unlisted;
   } index_;
@@ -141,13 +143,16 @@ class CScopeDependantCache final : public py::Instance {
   bool IsLive(const Member& member) const { return slots_[member.slot].serial == member.serial; }
   ScopeSet Intern(ScopeSet scopes);
   void _RegisterSerialForDepSet(SlotIndex i);
-  void ListGroup(Py_ssize_t gid, const ScopeSet& scopes);
+  GroupIndex AddGroup(const ScopeSet& scopes);
+  void ListGroup(GroupIndex group);
   void ListAllGroups();
   void _RetireKeySerial() { --_fLiveEdges, ++_fStaleEdges; }
   void _CompactKeysForLocIfStale();
+  void SweepGroups(Dropped& dropped);
+  void SweepLists(Dropped& dropped);
   void InvalidateScope(const py::Ref<CScope>& scope, Dropped& dropped);
   void InvalidateUnlisted(std::span<const py::Ref<CScope>> scopes, Dropped& dropped);
-  void _InvalidateGid(Py_ssize_t gid, Dropped& dropped, bool is_listed = true);
+  void _InvalidateGid(GroupIndex index, Dropped& dropped, bool is_listed = true);
   bool MayDependOn(const Location& loc) const {
     return !index_.unlisted.empty() || index_.scopes_for_loc.contains(loc);
   }

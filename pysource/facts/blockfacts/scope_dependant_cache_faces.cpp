@@ -74,19 +74,30 @@ struct ScopeDependantCacheFaces {
   }
   static py::Object GidListForScope(T& cache) {
     cache.ListAllGroups();
-    return Picture(cache.index_.gid_list_for_scope, std::identity());
+    return Picture(cache.index_.groups_for_scope, [groups = cache.index_.groups](const auto& item) {
+      std::vector<Py_ssize_t> gids;
+      for (T::GroupIndex index : item.second) gids.push_back(groups[index].gid);
+      std::ranges::sort(gids);
+      return std::pair(item.first, gids);
+    });
   }
-  static py::Object GidForDepSet(T& cache) { return Picture(cache.index_.gid_for_dep_set, std::identity()); }
+  static std::vector<T::Group> Groups(T& cache) {
+    std::vector<T::Group> groups = cache.index_.groups;
+    std::erase_if(groups, [](const T::Group& group) { return group.scopes.empty(); });
+    return groups;
+  }
+  static py::Object GidForDepSet(T& cache) {
+    return Picture(Groups(cache), [](const T::Group& group) { return std::pair(group.scopes, group.gid); });
+  }
   static py::Object SerialListForGid(T& cache) {
-    return Picture(cache.index_.group_for_gid, [](const auto& item) {
+    return Picture(Groups(cache), [](const T::Group& group) {
       std::vector<Py_ssize_t> serials;
-      for (const T::Member& member : item.second.members) serials.push_back(member.serial);
-      return std::pair(item.first, serials);
+      for (const T::Member& member : group.members) serials.push_back(member.serial);
+      return std::pair(group.gid, serials);
     });
   }
   static py::Object DepSetForGid(T& cache) {
-    return Picture(cache.index_.group_for_gid,
-                   [](const auto& item) { return std::pair(item.first, item.second.scopes); });
+    return Picture(Groups(cache), [](const T::Group& group) { return std::pair(group.gid, group.scopes); });
   }
   static py::Object ScopesForLoc(T& cache) {
     cache.ListAllGroups();

@@ -6,50 +6,103 @@
 static constexpr Py_ssize_t kScopesListedPerSearch = 8;  // what costs about the same
 static constexpr Py_ssize_t kLargestGroupListedAtOnce = 32;
 
+// What has left the tables. Letting go of it can run any code, so it is held until they agree again.
+struct CScopeDependantCache::Dropped {
+  std::vector<Entry> entries;
+  std::vector<ScopeSet> dep_sets;
+  std::vector<py::Object> others;
+  decltype(Index::scopes_for_loc)::node_type scopes_of_file;
+};
+
 // ---- the index
 
 void CScopeDependantCache::_RegisterSerialForDepSet(SlotIndex i) {
-  Slot& slot = slots_[i];
+  const Slot& slot = slots_[i];
   ++_fLiveEdges;
   if (slot.scopes.empty()) return;
-  auto [known, is_new] = index_.gid_for_dep_set.try_emplace(slot.scopes, _fNextGid);
-  const Py_ssize_t gid = known->second;
-  Group& group = index_.group_for_gid[gid];
-  group.members.push_back({slot.serial, i});
-  if (!is_new) return;
-
-  ++_fNextGid;
-  group.scopes = slot.scopes;
-  const Py_ssize_t size = slot.scopes.size();
-  _fLiveEdges += size;
-  if (size <= kLargestGroupListedAtOnce) ListGroup(gid, slot.scopes);
-  else index_.unlisted.push_back({gid, slot.scopes, size / kScopesListedPerSearch});
+  auto [known, is_new] = index_.group_for_dep_set.try_emplace(slot.scopes);
+  if (is_new) known->second = AddGroup(slot.scopes);
+  index_.groups[known->second].members.push_back({slot.serial, i});
 }
 
-void CScopeDependantCache::ListGroup(Py_ssize_t gid, const ScopeSet& scopes) {
-  for (py::Ref<CScope> scope : scopes) {
-    auto [listed, first_time] = index_.gid_list_for_scope.try_emplace(scope);
-    listed->second.push_back(gid);
+auto CScopeDependantCache::AddGroup(const ScopeSet& scopes) -> GroupIndex {
+  if (index_.free_places.empty()) {
+    index_.free_places.push_back(GroupIndex(index_.groups.size()));
+    index_.groups.emplace_back();
+  }
+  const GroupIndex group = index_.free_places.back();
+  index_.free_places.pop_back();
+  index_.groups[group].gid = _fNextGid++;
+  index_.groups[group].scopes = scopes;
+
+  const Py_ssize_t size = scopes.size();
+  _fLiveEdges += size;
+  if (size <= kLargestGroupListedAtOnce) ListGroup(group);
+  else index_.unlisted.push_back({group, size / kScopesListedPerSearch});
+  return group;
+}
+
+void CScopeDependantCache::ListGroup(GroupIndex group) {
+  for (py::Ref<CScope> scope : index_.groups[group].scopes) {
+    auto [listed, first_time] = index_.groups_for_scope.try_emplace(scope);
+    listed->second.push_back(group);
     if (first_time) index_.scopes_for_loc[scope->loc].insert(scope);
   }
 }
 
 void CScopeDependantCache::ListAllGroups() {
-  for (const UnlistedGroup& group : index_.unlisted) ListGroup(group.gid, group.scopes);
+  for (const UnlistedGroup& unlisted : index_.unlisted) ListGroup(unlisted.group);
   index_.unlisted.clear();
 }
 
 // A group whose values were all trimmed or replaced still counts as live edges, so groups are counted too.
 void CScopeDependantCache::_CompactKeysForLocIfStale() {
   bool many_stale_edges = _fStaleEdges > kMinStaleEdgesToCompact + _fLiveEdges;
-  bool many_groups = index_.group_for_gid.size() > kMinStaleEdgesToCompact + 2 * size_;
+  bool many_groups = index_.group_for_dep_set.size() > kMinStaleEdgesToCompact + 2 * size_;
   if (!many_stale_edges && !many_groups) return;
-  Index before = std::exchange(index_, {});
-  index_.group_for_gid.reserve(std::min(size_, before.group_for_gid.size()));
-  index_.gid_for_dep_set.reserve(std::min(size_, before.gid_for_dep_set.size()));
-  index_.gid_list_for_scope.reserve(before.gid_list_for_scope.size());
-  _fLiveEdges = _fStaleEdges = 0;
-  for (SlotIndex i = newest_; i != kNoSlot; i = slots_[i].older) _RegisterSerialForDepSet(i);
+  Dropped dropped;
+  SweepGroups(dropped);
+  SweepLists(dropped);
+}
+
+void CScopeDependantCache::SweepGroups(Dropped& dropped) {
+  _fLiveEdges = size_, _fStaleEdges = 0;
+  index_.free_places.clear();
+  for (Group& group : index_.groups) {
+    group.members.erase(std::ranges::remove_if(group.members, [&](const Member& m) { return !IsLive(m); }).begin(),
+                        group.members.end());
+    if (!group.members.empty()) {
+      group.gid = _fNextGid++;
+      _fLiveEdges += group.scopes.size();
+      continue;
+    }
+    index_.free_places.push_back(GroupIndex(&group - index_.groups.data()));
+    if (group.scopes.empty()) continue;
+    index_.group_for_dep_set.erase(group.scopes);
+    dropped.dep_sets.push_back(std::exchange(group.scopes, {}));
+  }
+}
+
+void CScopeDependantCache::SweepLists(Dropped& dropped) {
+  std::vector<char> is_free(index_.groups.size());
+  for (GroupIndex place : index_.free_places) is_free[place] = true;
+  std::erase_if(index_.unlisted, [&](const UnlistedGroup& unlisted) { return is_free[unlisted.group]; });
+
+  auto drop_if = [&](bool is_unused, const py::Object& key) {
+    if (is_unused) dropped.others.push_back(key);
+    return is_unused;
+  };
+  absl::erase_if(index_.groups_for_scope, [&](auto& item) {
+    auto& [scope, groups] = item;
+    groups.erase(std::ranges::remove_if(groups, [&](GroupIndex group) { return is_free[group]; }).begin(),
+                 groups.end());
+    return drop_if(groups.empty(), scope);
+  });
+  absl::erase_if(index_.scopes_for_loc, [&](auto& item) {
+    auto& [loc, scopes] = item;
+    absl::erase_if(scopes, [&](const auto& scope) { return drop_if(!index_.groups_for_scope.contains(scope), scope); });
+    return drop_if(scopes.empty(), loc);
+  });
 }
 
 CScopeDependantCache::Keys CScopeDependantCache::GetDependentKeys(const Location& loc, const Scopes* scope_set) {
@@ -59,15 +112,13 @@ CScopeDependantCache::Keys CScopeDependantCache::GetDependentKeys(const Location
   py::Ref<CScope> wildcard = scope_set && of_file != index_.scopes_for_loc.end() ? WildcardScope(loc) : nullptr;
 
   std::vector<Member> members;
-  absl::flat_hash_set<Py_ssize_t> seen_gids;
+  absl::flat_hash_set<GroupIndex> seen;
   auto collect = [&](const py::Ref<CScope>& scope) {
-    auto listed = index_.gid_list_for_scope.find(scope);
-    if (listed == index_.gid_list_for_scope.end()) return;
-    for (Py_ssize_t gid : listed->second) {
-      auto group = index_.group_for_gid.find(gid);
-      if (group == index_.group_for_gid.end() || !seen_gids.insert(gid).second) continue;
-      std::ranges::copy_if(group->second.members, back_inserter(members), [&](const Member& m) { return IsLive(m); });
-    }
+    auto listed = index_.groups_for_scope.find(scope);
+    if (listed == index_.groups_for_scope.end()) return;
+    for (GroupIndex index : listed->second)
+      if (const Group& group = index_.groups[index]; !group.scopes.empty() && seen.insert(index).second)
+        std::ranges::copy_if(group.members, back_inserter(members), [&](const Member& m) { return IsLive(m); });
   };
   if (scope_set) std::ranges::for_each(*scope_set, collect);
   else std::ranges::for_each(of_file->second, collect);
@@ -81,46 +132,39 @@ CScopeDependantCache::Keys CScopeDependantCache::GetDependentKeys(const Location
 
 // ---- invalidation
 
-// What has left the tables. Letting go of it can run any code, so it is held until they agree again.
-struct CScopeDependantCache::Dropped {
-  std::vector<Entry> entries;
-  std::vector<ScopeSet> dep_sets;
-  decltype(Index::scopes_for_loc)::node_type scopes_of_file;
-};
-
-void CScopeDependantCache::_InvalidateGid(Py_ssize_t gid, Dropped& dropped, bool is_listed) {
-  auto taken = index_.group_for_gid.extract(gid);
-  if (!taken) return;
-  const Group& group = taken.mapped();
-  dropped.dep_sets.push_back(group.scopes);
-  index_.gid_for_dep_set.erase(group.scopes);
+void CScopeDependantCache::_InvalidateGid(GroupIndex index, Dropped& dropped, bool is_listed) {
+  Group& group = index_.groups[index];
+  const Py_ssize_t size = group.scopes.size();
+  if (size == 0) return;
+  index_.group_for_dep_set.erase(group.scopes);
+  dropped.dep_sets.push_back(std::exchange(group.scopes, {}));
   for (const Member& member : group.members)
     if (IsLive(member)) dropped.entries.push_back(Vacate(member.slot));
 
   // Its members' edges are gone with it, and those from its scopes become stale.
-  _fLiveEdges -= group.scopes.size();
-  const Py_ssize_t left_behind = is_listed ? group.scopes.size() : 0;
-  _fStaleEdges = std::max<Py_ssize_t>(0, _fStaleEdges + left_behind - std::ssize(group.members));
+  _fLiveEdges -= size;
+  _fStaleEdges = std::max<Py_ssize_t>(0, _fStaleEdges + (is_listed ? size : 0) - std::ssize(group.members));
+  group.members.clear();
+  if (!is_listed) index_.free_places.push_back(index);
 }
 
 void CScopeDependantCache::InvalidateUnlisted(std::span<const py::Ref<CScope>> scopes, Dropped& dropped) {
-  auto has_values = [&](Py_ssize_t gid) {
-    return std::ranges::any_of(index_.group_for_gid.at(gid).members, [&](const Member& m) { return IsLive(m); });
-  };
-  std::erase_if(index_.unlisted, [&](UnlistedGroup& group) {
-    auto is_in_group = [&](const py::Ref<CScope>& scope) { return group.scopes.Contains(scope); };
-    group.searches_left -= std::ssize(scopes);
-    const bool search = group.searches_left >= 0;
-    if (search && std::ranges::none_of(scopes, is_in_group)) return false;
-    if (!search && has_values(group.gid)) ListGroup(group.gid, group.scopes);
-    else _InvalidateGid(group.gid, dropped, false);
+  std::erase_if(index_.unlisted, [&](UnlistedGroup& unlisted) {
+    const Group& group = index_.groups[unlisted.group];
+    unlisted.searches_left -= std::ssize(scopes);
+    const bool search = unlisted.searches_left >= 0;
+    if (search && std::ranges::none_of(scopes, [&](const auto& scope) { return group.scopes.Contains(scope); }))
+      return false;
+    if (!search && std::ranges::any_of(group.members, [&](const Member& m) { return IsLive(m); }))
+      ListGroup(unlisted.group);
+    else _InvalidateGid(unlisted.group, dropped, false);
     return true;
   });
 }
 
 void CScopeDependantCache::InvalidateScope(const py::Ref<CScope>& scope, Dropped& dropped) {
-  if (auto taken = index_.gid_list_for_scope.extract(scope))
-    for (Py_ssize_t gid : taken.mapped()) _InvalidateGid(gid, dropped);
+  if (auto taken = index_.groups_for_scope.extract(scope))
+    for (GroupIndex group : taken.mapped()) _InvalidateGid(group, dropped);
 }
 
 void CScopeDependantCache::InvalidateScopes(const Location& loc, std::span<const py::Ref<CScope>> scopes,
@@ -214,26 +258,24 @@ void CScopeDependantCache::_AssertValidImpl() {
     const Slot& slot = slots_[i];
     require(slot.serial >= 0, "no serial", slot.key);
     if (slot.scopes.empty()) continue;
-    auto gid = index_.gid_for_dep_set.find(slot.scopes);
-    require(gid != index_.gid_for_dep_set.end(), "no group", slot.key);
-    auto group = index_.group_for_gid.find(gid->second);
-    py::Assert(group != index_.group_for_gid.end() && group->second.scopes == slot.scopes);
-    py::Assert(std::ranges::count(group->second.members, slot.serial, &Member::serial) == 1);
+    auto known = index_.group_for_dep_set.find(slot.scopes);
+    require(known != index_.group_for_dep_set.end(), "no group", slot.key);
+    const Group& group = index_.groups[known->second];
+    py::Assert(group.scopes == slot.scopes && std::ranges::count(group.members, slot.serial, &Member::serial) == 1);
     for (py::Ref<CScope> scope : slot.scopes) {
-      auto listed = index_.gid_list_for_scope.find(scope);
-      require(listed != index_.gid_list_for_scope.end(), "no gid list", scope);
-      py::Assert(std::ranges::count(listed->second, gid->second) == 1);
+      auto listed = index_.groups_for_scope.find(scope);
+      require(listed != index_.groups_for_scope.end(), "no gid list", scope);
+      py::Assert(std::ranges::count(listed->second, known->second) == 1);
       auto of_file = index_.scopes_for_loc.find(scope->loc);
       py::Assert(of_file != index_.scopes_for_loc.end() && of_file->second.contains(scope));
     }
   }
-  py::Assert(entries == size_ && index_.gid_for_dep_set.size() == index_.group_for_gid.size());
+  size_t live_edges = size_, groups = 0;
+  for (const Group& group : index_.groups) live_edges += group.scopes.size(), groups += !group.scopes.empty();
+  py::Assert(entries == size_ && groups == index_.group_for_dep_set.size());
 
-  for (const auto& [scope, gids] : index_.gid_list_for_scope)
-    for (Py_ssize_t gid : gids)
-      if (auto group = index_.group_for_gid.find(gid); group != index_.group_for_gid.end())
-        py::Assert(group->second.scopes.Contains(scope));
-  size_t live_edges = size_;
-  for (const auto& [gid, group] : index_.group_for_gid) live_edges += group.scopes.size();
+  for (const auto& [scope, listed] : index_.groups_for_scope)
+    for (GroupIndex index : listed)
+      py::Assert(index_.groups[index].scopes.empty() || index_.groups[index].scopes.Contains(scope));
   py::Assert(_fLiveEdges == Py_ssize_t(live_edges) && _fStaleEdges >= 0);
 }

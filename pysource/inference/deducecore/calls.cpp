@@ -84,6 +84,7 @@ struct BuiltinCall {
 
 // The X of "Iterator[X]" or "Generator|0|[X, Y, Z]".
 TextPiece YieldTypeIn(std::string_view cls_name) {
+  if (!cls_name.starts_with("Iterator") && !cls_name.starts_with("Generator")) return {};  // spares long names a search
   ScopeNamePieces pieces = CutSuffixes(cls_name);
   if (pieces.plain != "Iterator" && pieces.plain != "Generator") return {};
   TextPieces items = SplitSubscripts(pieces.subscripts);
