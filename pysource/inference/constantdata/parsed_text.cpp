@@ -1,7 +1,6 @@
 #include "pysource/inference/constantdata/value_finder.hpp"
 #include "pysource/records/analysis_manager.hpp"
 #include "pysource/records/syntaxlens/nodes.hpp"
-#include "pysource/text/codelexer/codelexer.hpp"
 #include "pysource/text/quickreach/quickreach.hpp"
 
 namespace {
@@ -18,7 +17,7 @@ bool HasIterationSubscript(std::string_view text) {
 
 ParsedText::ParsedText(std::string_view text) {
   if (text.empty() || HasIterationSubscript(text)) return;
-  py::Object tokens = Tokenize(py::MakeBytes(text).get());
+  py::Object tokens = py::Ask<"Tokenize">(py::Loaded<"pysource.codelexer">(), py::MakeBytes(text));
   if (py::Length(tokens.get()) == 0) return;
   py::Object manager = AnalysisMgr();
   try {

@@ -57,7 +57,7 @@ std::optional<ArgumentNodes> _ParseArgsToNodes(std::string_view args_text, bool 
   std::string_view text = StripStr(args_text);
   if (text.empty()) return ArgumentNodes();
   String statement = defining ? StrConcat({"def foo(", text, "):"}) : StrConcat({"foo(", text, ")"});
-  Tokens tokens(Tokenize(statement.get()));
+  auto tokens = py::Ask<"Tokenize", Tokens>(py::Loaded<"pysource.codelexer">(), statement);
   if (tokens.empty()) return {};
 
   py::Ref<CNode> tree = ParseOrComplain(JoinIndexSuffixes(tokens), text, defining);
