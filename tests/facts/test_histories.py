@@ -31,6 +31,30 @@ def test_what_callers_taught_survives_edits_that_were_never_saved(open_workspace
     assert open_workspace().Resolve("lib.py", 3, "a") == [("instance", "builtins", "int")]
 
 
+@pytest.mark.parametrize("ending", [None, "Save", "Close"])
+def test_names_that_were_typed_and_are_gone_leave_nothing_behind(open_workspace, ending):
+    def text(i, first_line="pass"):
+        return f"{first_line}\nclass K{i}:\n    def m(self, q):\n        self.v{i} = q\ndef f{i}():\n    k = K{i}()\n    k.m(1)\n"
+
+    w = open_workspace({"a.py": text(0)})
+    cache, loc, sizes = w.fManager.fInfoCache, w.Location("a.py"), []
+    index, store = cache._fCrossFileData, cache._fSerializedStore
+    for i in range(1, 9):
+        for first_line in ("pass", f"pass  # {i}"):
+            w.Edit("a.py", text(i, first_line))
+        w.Settle()
+        index.Trim(0)
+        assert w.Resolve("a.py", 4, "q") == [("instance", "builtins", "int")]
+        assert w.Resolve("a.py", 6, f"K{i - 1}") == []
+        if ending:
+            getattr(w, ending)("a.py")
+        w.Settle()
+        index.Trim(0)
+        tokens = store._fPerFileTokensByLoc.get(loc)
+        sizes.append((index._fTrimmedTransientInfoDict.Length(), len(index.GetInfoKeysByForLoc(loc)), tokens and len(tokens.fTokens)))
+    assert sizes[-1] == sizes[2]
+
+
 @pytest.mark.parametrize("seed", range(8))
 def test_random_histories(open_workspace, tmp_path, seed):
     chance, history = random.Random(seed), []

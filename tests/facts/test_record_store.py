@@ -110,6 +110,20 @@ def test_trimming_drops_only_what_the_database_has(s):
     store.destroy()
 
 
+def test_the_store_keeps_its_limit_while_more_is_written_and_read(s):
+    limit = s.store.fMaxRecordCount
+    scopes = [f"{file}:f{i}" for file in "abc" for i in range(limit // 2)]
+
+    for scope in scopes:
+        s.add(scope, "x")
+    s.workspace.Settle()
+    assert s.store._fRecordsByForScope.Length() < limit
+    assert s.store._fTrimmedToWriteRecordsForScope.Length() == s.store.GetToWriteCount() == 0
+    for scope in scopes:
+        assert s.names(scope) == "x", scope
+        assert s.store._fRecordsByForScope.Length() <= limit + 1  # a scope is read together with its module
+
+
 def test_a_transient_record_that_was_set_aside_yields_to_a_newer_one(s):
     s.add("a", "own")
     s.add("a", "typed", "b", transient=True)
@@ -326,3 +340,11 @@ def test_clearing_a_file(s, clear_db, left):
     s.cache.ClearFiles([s.loc("a")] * 2, clear_db)
     assert s.store.GetRecordsForLoc(s.loc("a")) == []
     assert (s.names("a"), s.names("b")) == (left, "y")
+
+
+def test_deletions_do_not_pile_up_for_a_file_that_is_never_saved(s):
+    s.edit("a")
+    for i in range(3000):
+        s.store.RetireRecordDbState(s.key(f"a:f{i}"))
+    s.workspace.Settle()
+    assert s.store._fPendingDbDeletesByLoc == {}

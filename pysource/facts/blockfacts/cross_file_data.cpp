@@ -229,6 +229,11 @@ FactsKeys _CCrossFileData::GetDependentScanKeys(const Location& loc, const Scope
   return keys;
 }
 
+// That a scope is missing from unsaved text is soon found out again, and would else be kept for every name ever typed.
+static bool IsIrreplaceable(const CBlockFacts& info) {
+  return info.IsTransient() && !(info.does_not_exist && info.DiskMtime() == kFileModifiedInMemoryMtime);
+}
+
 // A record that the store or the database can give again is forgotten with its key. A transient one is set aside.
 // A marked key stays: else its stale record would come back unannounced, and its scan find nothing to tell or remove.
 void _CCrossFileData::Trim(Py_ssize_t count) {
@@ -238,7 +243,7 @@ void _CCrossFileData::Trim(Py_ssize_t count) {
     auto [scope, records] = Held().PopLastItem<CBlockFacts>();
     FactsKeys forgotten;
     for (auto [key, info] : records) {
-      if (info.For("IsTransient").IsTransient()) SetAside().SetValue(key.For("for_scope"), *info);
+      if (IsIrreplaceable(info.For("IsTransient"))) SetAside().SetValue(key.For("for_scope"), *info);
       else if (!NeedsScan(key)) forgotten.Add(key);
     }
     RemoveInfoKeySet(forgotten);

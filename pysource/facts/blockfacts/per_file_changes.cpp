@@ -50,6 +50,7 @@ void _CPerFileEntry::InvalidateAll(FactsKeys& changed_key_set) {
   changed_key_set.Add(stale);
   CondemnStoredData();
   ClearAllInfo();
+  Store().InvalidatePerFileTokensForLoc(loc);  // else it would gather the words of every version that was ever saved
   ChangedDict changed = ChangedDict::New();
   _AddToChangedDict(changed, WildcardScope(loc));
   Cache()._EmitScopesModified(changed);

@@ -7,6 +7,8 @@
 using RecordStore = _CSerializedRecordStore;
 using Record = _CSerializedRecord;
 
+constexpr Py_ssize_t kMostPendingDeletions = 1000;  // of one file
+
 // ---- beginning and clearing
 
 static void OnLocRemoved(PyObject* store, PyObject*, const Location& loc) {
@@ -85,6 +87,8 @@ void RecordStore::QueueDeletion(CBlockFactsKey& key) {
   Keys keys = _fPendingDbDeletesByLoc.Get(FileOf(key));
   if (!keys) _fPendingDbDeletesByLoc.Set(FileOf(key), keys = Keys::New());
   keys.Add(FactsKey(&key));
+  // No write takes them along while the file has unsaved edits, and every scope that is renamed adds some.
+  if (keys.size() >= kMostPendingDeletions) _MaybeDiscardLocInIdle(FileOf(key));
 }
 
 bool RecordStore::RemoveRecordForKey(CBlockFactsKey& key, bool remove_from_db) {
