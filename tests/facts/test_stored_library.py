@@ -16,6 +16,13 @@ def scan_primary(workspace):
         pass
 
 
+def storing_nothing(open_workspace):
+    """What counts as being edited is never encoded: so the facts are seen as the scanner made them."""
+    workspace = open_workspace(scan=False, database=":memory:")
+    workspace.fManager.fSavableMgr.GetLastModTime = lambda loc: blockfacts.kFileModifiedInMemoryMtime
+    return workspace
+
+
 def primary_facts(workspace, files):
     cache, found = workspace.fManager.fInfoCache, {}
     for file in files:
@@ -34,9 +41,7 @@ def test_every_record_reads_back_equal(open_workspace, tmp_path, root):
     shutil.copytree(root, tmp_path / "copy", ignore=left_out, ignore_dangling_symlinks=True)
     files = [path for path in (tmp_path / "copy").rglob("*.py*") if path.suffix in (".py", ".pyi")]
 
-    # What counts as being edited is never encoded: so the facts are seen as the scanner made them.
-    workspace = open_workspace(scan=False, database=":memory:")
-    workspace.fManager.fSavableMgr.GetLastModTime = lambda loc: blockfacts.kFileModifiedInMemoryMtime
+    workspace = storing_nothing(open_workspace)
     scan_primary(workspace)
     assert workspace.fManager.fInfoCache._fSerializedStore.GetRecordsForLoc(workspace.Location(files[0])) == []
     made = primary_facts(workspace, files)
@@ -52,3 +57,37 @@ def test_every_record_reads_back_equal(open_workspace, tmp_path, root):
         tokens = cache._fSerializedStore.PerFileTokensForKey(info.key, read[name].disk_mtime)
         assert cache.fInfoSerializer.WriteBlockFacts(info, tokens) == cache.fInfoSerializer.WriteBlockFacts(read[name], tokens)
         assert not tokens.NeedsWrite(), name
+
+
+@pytest.mark.slow
+def test_every_derived_record_reads_back_equal_with_what_it_rests_on(open_workspace, tmp_path):
+    for package in ("json", "logging", "tomllib"):  # the standard library itself gets no derived scans
+        shutil.copytree(f"{sysconfig.get_path('stdlib')}/{package}", tmp_path / f"own_{package}", ignore_dangling_symlinks=True)
+    workspace = storing_nothing(open_workspace)
+    workspace.Scan()
+    workspace.Settle()
+    index = workspace.fManager.fInfoCache._fCrossFileData
+    made = [index._DbgLookupExistingSourceInfo(key) for key in index._DbgAllInfoKeys() if key.scan_name == ":derived"]
+    made = [info for info in made if info]
+    assert len(made) > 100
+
+    cache = open_workspace(scan=False, database=tmp_path / "own.db").fManager.fInfoCache
+    for info in made:
+        on_disk = blockfacts.CBlockFacts(info.key, info.scope_ibytes, cache.GetDiskMTime(info.key.for_scope.loc), False)
+        for field in (*FIELDS[1:], "scopes_seen", "resolved_imports"):
+            setattr(on_disk, field, getattr(info, field))
+        cache.AddBlockFacts(on_disk)
+
+    cache = open_workspace(scan=False, database=tmp_path / "own.db").fManager.fInfoCache
+    for info in made:
+        scope = info.key.for_scope
+        entry = cache._GetPerFile(scope.loc, True)
+        cache._fSerializedStore.ReadRecordsFromDb(entry, [scope, scope])  # a single scope is read only if it has a primary record
+        record = cache._fSerializedStore.LookupSerializedRecord(info.key)
+        read = entry.CreateInfoFromSerializedRecord(record)
+        fields = (*FIELDS, "resolved_imports")
+        assert [getattr(read, field) or None for field in fields] == [getattr(info, field) or None for field in fields], info.key
+        seen = info.scopes_seen or set()
+        if len(seen) > blockfacts.kMaxNamedDependsScopes:
+            seen = {namefacts.WildcardScope(each.loc) for each in seen}
+        assert (read.scopes_seen or set()) == seen and entry._CheckDepends(record.dep_mtimes, record.resolved_imports), info.key
