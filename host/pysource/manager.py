@@ -52,6 +52,17 @@ class CEngineFrontEnd:
         self._fNativeEngine.destroy()
 
 
+class CQuietReports:
+    """While it lives, what the caches would print is logged instead: they also report when one is merely full."""
+
+    def __init__(self, blockfacts):
+        self._fModule, self._fPrinting = blockfacts, blockfacts.CriticalLog
+        blockfacts.CriticalLog = logging.getLogger("pysource").info
+
+    def destroy(self):
+        self._fModule.CriticalLog = self._fPrinting
+
+
 class CAnalysisMgr:
     """Makes the parts of the analysis in the order in which they need each other, and ends them in reverse."""
 
@@ -118,7 +129,7 @@ class CAnalysisMgr:
         SetAnalysisMgr(self)
         namefacts.ReclassifyStableLocs()  # scopes that are still alive know an earlier manager's locations
 
-        blockfacts.CriticalLog = logging.getLogger("pysource").info  # it prints, also when a cache is merely full
+        self._Own(CQuietReports(blockfacts))
         self.fInfoCache = self._Own(blockfacts.CInfoCacheImpl(self, self.fLocCache, kWritePriority))
         self.fInfoCache.SetScanNames([self.fPrimaryScanName, self.fDerivedScanName])
         version = self.fPyConfig.version_triple
