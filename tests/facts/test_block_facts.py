@@ -1,3 +1,5 @@
+import pickle
+
 import pytest
 from references import keeps_no_references
 from pysource import blockfacts
@@ -87,6 +89,15 @@ def test_a_copy_has_the_facts_but_not_what_they_rest_on():
     info.type_equivs["later"] = b"c"
     copy.inst_type_equivs.clear()
     assert (copy.type_equivs, info.inst_type_equivs) == ({"x": b"a"}, {"i": b"b"})
+
+
+def test_a_pickled_record_is_the_same_to_the_cache():
+    info = facts(names={"x": b"a"}, defined_as=b":cA|0|()", incomplete=True, scopes_seen={Scope(STUB, "B")},
+                 resolved_imports=frozenset({(SOURCE, "os", None)}))
+    back = pickle.loads(pickle.dumps(info))
+    assert back.IsEquivalent(info) == kNoChange and back.key in {info.key}
+    for field in ("scope_kind", "scope_ibytes", "disk_mtime", "scopes_seen", "resolved_imports"):
+        assert getattr(back, field) == getattr(info, field), field
 
 
 def test_the_set_of_scopes_that_python_has_stays_the_record_s_own():

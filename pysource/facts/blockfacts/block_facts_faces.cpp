@@ -32,13 +32,19 @@ static py::Object KeyText(CBlockFactsKey& key) {
                     key.scanned_scope.OrNone());
 }
 
+// By way of the constructor, which interns the scan name.
+static py::Object ReduceKey(CBlockFactsKey& key) {
+  return py::MakeTuple(py::Object::Share(reinterpret_cast<PyObject*>(py::type<CBlockFactsKey>)),
+                       py::MakeTuple(key.for_scope, key.scan_name, key.scanned_scope));
+}
+
 static void RegisterKey(py::Module& m) {
   py::Class<CBlockFactsKey>(m, "CBlockFactsKey")
       .Init<&InitKey>({{"for_scope"}, {"scan_name"}, {"scanned_scope"}})
       .Hash<&CBlockFactsKey::Hash>()
       .Compare<&CompareKeys>()
       .Repr<&KeyText>()
-      .Pickled<&CBlockFactsKey::for_scope, &CBlockFactsKey::scan_name, &CBlockFactsKey::scanned_scope>()
+      .Method<&ReduceKey>("__reduce__")
       .ReadOnly<&CBlockFactsKey::for_scope>("for_scope")
       .ReadOnly<&CBlockFactsKey::scan_name>("scan_name")
       .ReadOnly<&CBlockFactsKey::scanned_scope>("scanned_scope")
@@ -46,6 +52,17 @@ static void RegisterKey(py::Module& m) {
 }
 
 // ---- records
+
+template <>
+struct py::Convert<GrowingSet<py::Ref<CScope>>> {
+  using Scopes = GrowingSet<Ref<CScope>>;
+  static Scopes From(PyObject* o, const char* name) {
+    Scopes scopes;
+    scopes.Assign(Convert<Set>::From(o, name));
+    return scopes;
+  }
+  static PyObject* To(Scopes scopes) { return ToPython(scopes.Show()).release(); }
+};
 
 struct BlockFactsFaces {
   using T = CBlockFacts;
@@ -116,6 +133,19 @@ struct BlockFactsFaces {
     return facts._IsNameFilteredOut(text);
   }
 
+  // The other may be anything that has a record's attributes.
+  static FactsChange IsEquivalent(T& facts, const py::Object& other) {
+    if (other.IsNone() || py::NativeOrNull<T>(other.get())) return facts.IsEquivalent(py::As<T*>(other));
+    auto differs_in = [&](const char* field) {
+      String name(field);
+      return !py::Equal(py::GetAttr(facts.self(), name.get()).get(), py::GetAttr(other.get(), name.get()).get());
+    };
+    if (std::ranges::any_of(std::array{"key", "type_equivs", "inst_type_equivs", "_domains", "_inst_domains"},
+                            differs_in))
+      return kInfoChanged;
+    return differs_in("incomplete") ? kIncompleteChanged : kNoChange;
+  }
+
   // Unlike native code, Python may go on changing the original.
   static Facts Copy(T& facts, bool inst_only, bool keep_key, bool from_import_star, PyObject* import_all_set,
                     PyObject* specialized_scope_name) {
@@ -145,12 +175,16 @@ struct BlockFactsFaces {
     py::Class<T>(m, "CBlockFacts")
         .Init<&Init>({{"key"}, {"scope_ibytes"}, {"disk_mtime"}, {"incomplete"}, {"does_not_exist", false}})
         .Repr<&Text>()
+        .Pickled<&T::key, &T::disk_mtime, &T::type_equivs, &T::_domains, &T::inst_type_equivs, &T::_inst_domains,
+                 &T::does_not_exist, &T::incomplete, &T::specialized_scope_name, &T::scopes_seen, &T::depends_transient,
+                 &T::resolved_imports, &T::_serialized_data, &T::scope_kind, &T::scope_ibytes, &T::merged_keys,
+                 &T::from_import_star, &T::import_all_set, &T::shares_dicts_>()
         .Method<&GetInfoBytes>("GetInfoBytes", {{"name"}, {"default", nullptr}, {"inst", false}})
         .Method<&T::GetSerializedData>("GetSerializedData", {{"per_file_tokens", nullptr}})
         .Method<&GetDomainSeq<&T::_domains>>("GetDomainSeq", {{"symbol"}})
         .Method<&GetDomainSeq<&T::_inst_domains>>("GetInstDomainSeq", {{"symbol"}})
         .Method<&IsNameFilteredOut>("_IsNameFilteredOut", {{"name"}})
-        .Method<&T::IsEquivalent>("IsEquivalent", {{"other"}})
+        .Method<&IsEquivalent>("IsEquivalent", {{"other"}})
         .Method<&T::IsArgOnlyRecord>("IsArgOnlyRecord")
         .Method<&Merge>("Merge", {{"to_merge"}, {"inst_only"}, {"add_to_merge_list", true}})
         .Method<&T::FinishedBuilding>("FinishedBuilding")

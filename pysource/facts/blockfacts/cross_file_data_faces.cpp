@@ -1,6 +1,7 @@
 // The cross-file index as Python sees it.
 #include "pysource/facts/blockfacts/cross_file_data.hpp"
 #include "pysource/facts/blockfacts/faces.hpp"
+#include "pysource/facts/blockfacts/ide_calls.hpp"
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
 
 namespace {
@@ -14,10 +15,18 @@ std::optional<T::ScanNames> ScanNamesOrAll(py::Set scan_name_set) {
   return names;
 }
 
+void AssertIsLocation(const Location& loc) {
+  if (!py::gAssertions) return;
+  py::Assert(
+      py::IsInstance(loc.OrNone(), py::Attr<"CResourceLocation">(BlockFactsGlobal(py::Name<"location">())).get()));
+}
+
 template <auto Query>
 FactsKeys Filtered(T& index, const Location& loc, PyObject* scope_set, PyObject* scan_name_set) {
   std::optional<Scopes> scopes = ScopesOrAll(py::As<py::Set>(scope_set));
-  return (index.*Query)(loc, OrNull(scopes), OrNull(ScanNamesOrAll(py::As<py::Set>(scan_name_set))));
+  std::optional<T::ScanNames> scan_names = ScanNamesOrAll(py::As<py::Set>(scan_name_set));
+  AssertIsLocation(loc);
+  return (index.*Query)(loc, OrNull(scopes), OrNull(scan_names));
 }
 
 size_t CountKeys(T& index, const Location& loc, PyObject* scope_set, PyObject* scan_name_set) {
@@ -25,6 +34,7 @@ size_t CountKeys(T& index, const Location& loc, PyObject* scope_set, PyObject* s
 }
 
 void InvalidateForScannedLoc(T& index, const Location& loc, PyObject* scope_set, PyObject* /* scan_name_set */) {
+  AssertIsLocation(loc);
   index.InvalidateForScannedLoc(loc, OrNull(ScopesOrAll(py::As<py::Set>(scope_set))));
 }
 

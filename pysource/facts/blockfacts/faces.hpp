@@ -21,7 +21,10 @@ const Filter* OrNull(const std::optional<Filter>& filter) {
 
 inline FactsKeys KeysIn(PyObject* key_set) {
   if (!PySet_CheckExact(key_set)) py::RaiseExpected("set", key_set);
-  return py::As<FactsKeys>(key_set);
+  FactsKeys keys;
+  keys.Add(py::As<std::vector<FactsKey>>(key_set));  // None is a key that was never registered
+  keys.Sort();
+  return keys;
 }
 
 // Hands on what an operation has collected. The set is looked at only when there is something to add.

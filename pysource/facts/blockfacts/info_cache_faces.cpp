@@ -51,5 +51,6 @@ void RegisterInfoCacheInterface(py::Module& m) {
       .Done();
 
   py::Class<CInfoCache> cache(m, "CInfoCache");
-  InfoCacheFaces<CInfoCache>::Finish(cache.Extends<CDestroyable>().Open().Init<&CInfoCache::Init>());
+  InfoCacheFaces<CInfoCache>::Finish(
+      cache.Extends<CDestroyable>().Open().Init<&CInfoCache::Init>().Pickled<DESTROYABLE_STATE>());
 }

@@ -18,7 +18,7 @@ struct InfoCacheFaces {
         .template Method<&GetPrimaryBlockFacts>("GetPrimaryBlockFacts", {{"scope"}})
         .template Method<&CountBlockFactsRecords>("CountBlockFactsRecords", {{"scope"}, {"merge_secondary", true}})
         .template Method<&Cache::SetDerivedRefinementMarkPolicy>("SetDerivedRefinementMarkPolicy", {{"policy"}})
-        .template Method<&Cache::WriteToDatabase>("WriteToDatabase", {{"loc_seq", nullptr}, {"max_time", nullptr}})
+        .template Method<&WriteToDatabase>("WriteToDatabase", {{"loc_seq", nullptr}, {"max_time", nullptr}})
         .template Method<&Cache::ScheduleWriteToDatabase>("ScheduleWriteToDatabase")
         .template Method<&FinishedWithScans>("FinishedWithScans", {{"scope"}, {"scan_name"}})
         .template Method<&Cache::Trim>("Trim")
@@ -63,6 +63,11 @@ struct InfoCacheFaces {
   }
   static Py_ssize_t CountBlockFactsRecords(Cache& cache, const py::Ref<CScope>& scope, bool merge_secondary) {
     return cache.Cache::CountBlockFactsRecords(Given(scope), merge_secondary);
+  }
+  static bool WriteToDatabase(Cache& cache, PyObject* loc_seq, PyObject* max_time) {
+    if (!kImplements) return cache.Cache::WriteToDatabase();
+    return cache.Cache::WriteToDatabase(py::As<std::optional<std::vector<Location>>>(loc_seq),
+                                        py::As<std::optional<double>>(max_time));
   }
   static void FinishedWithScans(Cache& cache, const py::Ref<CScope>& scope, const String& scan_name) {
     cache.Cache::FinishedWithScans(Given(scope), scan_name);

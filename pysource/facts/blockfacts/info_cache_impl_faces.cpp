@@ -187,7 +187,9 @@ void RegisterInfoCacheImpl(py::Module& m) {
   py::Class<T> cls(m, "CInfoCacheImpl");
   cls.Extends<CInfoCache>()
       .Init<&T::Init>({{"ana_mgr"}, {"loc_cache"}, {"write_idle_priority"}})
-      .Method<&T::_destroy_impl>("_destroy_impl");
+      .Method<&T::_destroy_impl>("_destroy_impl")
+      // The end of a copy would be the end of the stores that it shares.
+      .Method<[](T&) { py::Raise(PyExc_TypeError, "cannot pickle an info cache that has stores"); }>("__reduce__");
   AddLookups(cls);
   AddChangePropagation(cls);
   AddHandlers(cls);

@@ -74,6 +74,9 @@ void RegisterRecord(py::Module& m) {
                                                        {"depends_transient", false},
                                                        {"dep_mtimes", nullptr}});
   py::Class<Record>(m, "_CSerializedRecord")
+      .Pickled<&Record::key, &Record::serialized_data, &Record::class_ibytes, &Record::import_ibytes,
+               &Record::scopes_seen, &Record::dep_mtimes, &Record::resolved_imports, &Record::depends_transient,
+               &Record::incomplete, &Record::to_write, &Record::disk_mtime>()
       .ReadOnly<&Record::key>("key")
       .ReadOnly<&Record::serialized_data>("serialized_data")
       .ReadOnly<&Record::class_ibytes>("class_ibytes")

@@ -96,7 +96,7 @@ static void Start(py::Module& m) {
 
   m.Import("pysource.", {"_quickreach", "octetstream", "manager", "textkit", "namefacts"});
   m.Import("vexabase.", {"timeout", "location", "langaids"});
-  m.Import("", {"pysource", "vexabase"});
+  m.Import("", {"sys", "typing", "weakref", "ast", "pysource", "vexabase"});
 }
 
 PY_MODULE(pysource, placestash, Start)
