@@ -24,6 +24,11 @@ T Ask(const Object& o, const auto&... args) {  // o.name(args)
   return As<T>(CallMethod(o.OrNone(), Name<name>(), args...));
 }
 
+template <Text name>
+Object BoundMethod(const Instance* instance) {  // to hand on as a callback; a Python subclass's own, if it has one
+  return GetAttr(instance->self(), Name<name>());
+}
+
 struct KeywordArg {
   const char* name;
   Object value;

@@ -1,4 +1,5 @@
 // Connecting handlers to signals, and taking them away again.
+#include "binding/by_name.hpp"
 #include "vexabase/destroyable/signals.hpp"
 
 py::Variable _gClassSignalHandlers, _kEmptyFrozenset, _gQObjectClass;
@@ -7,7 +8,7 @@ int _gTriedToImportQObject = 0;
 py::Object _GetQObjectClass() {
   if (!_gTriedToImportQObject) {
     try {
-      _gQObjectClass = py::GetAttr(py::Import("screenaids.qtroots").get(), py::Name<"QObject">());
+      _gQObjectClass = py::Attr<"QObject">(py::Import("screenaids.qtroots"));
     } catch (const py::Error& error) {
       if (!error.Is(PyExc_Exception)) throw;
     }
@@ -37,7 +38,7 @@ py::Object CDestroyable::signals(PyTypeObject* cls) {
 void CDestroyable::add_signal(PyTypeObject* cls, PyObject* signal_name) {
   auto* o = reinterpret_cast<PyObject*>(cls);
   py::Object names = py::CallMethod(o, py::Name<"signals">());
-  py::Object more = py::CallMethod(names.get(), py::Name<"union">(), py::MakeTuple(py::Object::Share(signal_name)));
+  py::Object more = py::Ask<"union">(names, py::MakeTuple(py::Object::Share(signal_name)));
   py::SetItem(_gSignalsForCls.get(), o, more.get());
 }
 
@@ -77,7 +78,7 @@ static py::Object Watch(PyObject* watched, PyObject* o, PyObject* method, PyObje
     PyObject** item = reinterpret_cast<PyTupleObject*>(kept)->ob_item;
     py::CallMethod(item[0], item[1], item[2], item[3]);
   }>("cb", {}, kept.get());
-  py::CallMethod(py::GetAttr(watched, py::Name<"destroyed">()).get(), py::Name<"connect">(), cb);
+  py::Ask<"connect">(py::GetAttr(watched, py::Name<"destroyed">()), cb);
   return cb;
 }
 
@@ -116,7 +117,7 @@ void _ClearWhileAlive(_CHandlerRecord& record) {
     if (!destroyable->destroyed()) end_watch(watched.get());
   } else if (IsQObject(watched.get())) {
     try {
-      end_watch(py::GetAttr(watched.get(), py::Name<"destroyed">()).get());
+      end_watch(py::Attr<"destroyed">(watched).get());
     } catch (const py::Error& error) {
       if (!error.Is(PyExc_RuntimeError)) throw;  // Qt has deleted the object
     }

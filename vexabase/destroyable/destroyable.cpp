@@ -1,6 +1,7 @@
 // The life of an object: its constructor, its end, and its finalizer.
 #include "vexabase/destroyable/destroyable.hpp"
 
+#include "binding/by_name.hpp"
 #include "vexabase/destroyable/signals.hpp"
 
 py::Variable _gSignalsForCls, _gQtMainloopMod, gSundries;
@@ -79,8 +80,7 @@ void CDestroyable::destroy() {
       for (const py::Object& record : py::Each(list.get())) _ClearWhileAlive(_CHandlerRecord::Of(record.get()));
   }
   _fSignalCatchers = {};
-  if (py::Object dict = py::GetAttrOrEmpty(self(), py::Name<"__dict__">()))
-    py::CallMethod(dict.get(), py::Name<"clear">());
+  if (py::Object dict = py::GetAttrOrEmpty(self(), py::Name<"__dict__">())) py::Ask<"clear">(dict);
   _fDestroyed = true;
 }
 
@@ -95,7 +95,7 @@ void CDestroyable::Finalize() {
     if (!destroyed() && _fAlwaysDestroyOnMainThread) {
       py::Object mainloop = _GetQtMainloopMod();
       if (!mainloop.IsNone() && !OnMainThread(mainloop.get())) {  // the bound method keeps this alive until it has run
-        py::CallMethod(mainloop.get(), py::Name<"RunLaterOnMainThread">(), py::GetAttr(self(), py::Name<"destroy">()));
+        py::Ask<"RunLaterOnMainThread">(mainloop, py::BoundMethod<"destroy">(this));
         return;
       }
     }
@@ -104,7 +104,7 @@ void CDestroyable::Finalize() {
     if (!py::gAssertions) return report(error);
     try {
       py::Handling handling(error);
-      py::CallMethod(gSundries.get(), py::Name<"LogException">());
+      py::Ask<"LogException">(gSundries);
     } catch (const py::Error& from_logging) {
       report(from_logging);
     }

@@ -5,7 +5,7 @@
 py::Variable _gEmissionStack, gLogging;
 int _gLogAllEmissions = 0;
 
-void LogHandledException(py::Object message) { py::CallMethod(gLogging.get(), py::Name<"exception">(), message); }
+void LogHandledException(py::Object message) { py::Ask<"exception">(gLogging, message); }
 
 static void ExtendWith(PyObject* handlers, const py::Object& list) {
   if (!list.IsNone() && !PyList_CheckExact(list.get())) py::RaiseExpected("list", list.get());

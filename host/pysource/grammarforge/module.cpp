@@ -1,3 +1,4 @@
+#include "binding/by_name.hpp"
 #include "host/pysource/grammarforge/grammarforge.hpp"
 
 namespace grammarforge {
@@ -51,9 +52,7 @@ bool Parser::addtoken(int type, PyObject* value, Py_ssize_t context) {
 
 py::Object Parser::getresult() { return parser_ && parser_->HasBegun() ? parser_->Finish(Builder{*this}) : nullptr; }
 
-static py::Object ParseErrorClass() {
-  return py::GetAttr(py::Import("pysource.grammarforge").get(), py::Name<"ParseError">());
-}
+static py::Object ParseErrorClass() { return py::Attr<"ParseError">(py::Import("pysource.grammarforge")); }
 py::Object MakeParseError(const char* message, py::Object type, py::Object value, py::Object context) {
   return py::Call(ParseErrorClass().get(), message, std::move(type), std::move(value), std::move(context));
 }
@@ -81,9 +80,9 @@ py::Ref<Grammar> MakeGrammar(PyObject* path, PyObject* tok_number2name, PyObject
     tokens.by_operator.emplace(py::ViewStr(text.get()), number_of(number));
   }
 
-  py::Object file = py::CallMethod(py::Import("io").get(), py::Name<"open">(), path, "r", -1, "utf-8");
-  py::Object text = py::CallMethod(file.get(), py::Name<"read">());
-  py::CallMethod(file.get(), py::Name<"close">());
+  py::Object file = py::Ask<"open">(py::Import("io"), path, "r", -1, "utf-8");
+  py::Object text = py::Ask<"read">(file);
+  py::Ask<"close">(file);
   auto grammar = py::New<Grammar>();
   try {
     grammar->tables = std::make_unique<GrammarTables>(py::ViewStr(text.get()), tokens);

@@ -1,4 +1,5 @@
 // Keeping in step with the editor and the disk, and throwing away the facts of a file.
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/cross_file_data.hpp"
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
 #include "pysource/facts/blockfacts/per_file_entry.hpp"
@@ -39,15 +40,15 @@ void CInfoCacheImpl::OnNeedsScanKeysUpdated(const py::SetOf<FactsKey>& added_set
 
 void CInfoCacheImpl::OnImportResolutionChanged() {
   fSecondaryFiles.Clear();
-  py::CallMethod(_fReverseSecondaryFiles.OrNone(), py::Name<"clear">());
+  py::Ask<"clear">(_fReverseSecondaryFiles);
 }
 
 void CInfoCacheImpl::OnScopesChanged(const py::Object& ana, const std::vector<ScopeName>& scopes) {
-  Location loc(py::GetAttr(ana.get(), py::Name<"fLocation">()));
+  Location loc(py::Attr<"fLocation">(ana));
   PerFile per_file = _fPerFileDict.Get(loc);
   if (!per_file) return;
-  py::Object lines = py::GetAttr(ana.get(), py::Name<"fLogicalCache">());
-  py::Object lines_mtime = py::GetAttr(lines.get(), py::Name<"fMatchedDiskMTime">());
+  py::Object lines = py::Attr<"fLogicalCache">(ana);
+  py::Object lines_mtime = py::Attr<"fMatchedDiskMTime">(lines);
   bool lines_of_the_disk = per_file->disk_mtime != kFileModifiedInMemoryMtime &&
                            py::Equal(lines_mtime.get(), py::ToPython(per_file->disk_mtime).get());
   if (lines_of_the_disk) return;
@@ -106,5 +107,5 @@ void CInfoCacheImpl::DiscardBlockFacts(_CPerFileEntry& per_file, const std::vect
   per_file.ClearAllInfo();
   if (!remove || !_fPerFileDict.Erase(per_file.loc)) return;
   Store().InvalidatePerFileTokensForLoc(per_file.loc);
-  py::CallMethod(fSavableMgr.OrNone(), py::Name<"RemoveLocToWatch">(), per_file.loc);
+  py::Ask<"RemoveLocToWatch">(fSavableMgr, per_file.loc);
 }

@@ -65,8 +65,8 @@ void RecordStore::ReadRecordsFromDb(_CPerFileEntry& per_file, ScopeList scope_li
 
   std::vector<ScopeName> names;
   for (const py::Ref<CScope>& scope : scope_list) names.push_back(scope.For("name").name);
-  py::Object rows = py::CallMethod(database.get(), py::Name<"ReadScopeDataRecords">(), per_file.loc, Cache().fScanNames,
-                                   names, per_file.disk_mtime);
+  py::Object rows =
+      py::Ask<"ReadScopeDataRecords">(database, per_file.loc, Cache().fScanNames, names, per_file.disk_mtime);
   if (!PyList_CheckExact(rows.get())) py::RaiseExpected("list", rows.get());
   StoreRows(per_file, py::ListOf<py::Object>(rows));
 
@@ -108,7 +108,7 @@ py::Ref<CPerFileTokens> RecordStore::PerFileTokensForKey(CBlockFactsKey& key, do
   if (tokens) return tokens;
   py::Object database = Cache().Database();
   try {
-    py::Object data = py::CallMethod(database.get(), py::Name<"ReadFileTokenData">(), loc, disk_mtime);
+    py::Object data = py::Ask<"ReadFileTokenData">(database, loc, disk_mtime);
     tokens = Cache().Serializer().DecodeTokenTable(py::As<InfoBytes>(data));
     _fPerFileTokensByLoc.Set(loc, tokens);
   } catch (const py::Error& error) {

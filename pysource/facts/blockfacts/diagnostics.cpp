@@ -2,6 +2,7 @@
 
 #include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/faces.hpp"
+#include "pysource/text/statistics.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 
 static py::Variable gModule;
@@ -10,12 +11,7 @@ py::Variable kDbgCacheStats, kDbgDbScopesRead;
 py::Object BlockFactsGlobal(PyObject* name) { return py::GetAttr(gModule.get(), name); }
 
 void _DbgRecordCacheEvent(py::Dict stats, const String& name, const String& event, Py_ssize_t count) {
-  if (stats.IsNone()) py::NoneHasNo("get");
-  py::Object counts = py::Object::Share(stats), key = py::ToPython(std::pair(name, event));
-  py::Object sum = py::ToPython(count);
-  if (py::Object before = py::Lookup(counts.get(), key.get()))
-    sum = py::Object::Take(PyNumber_Add(before.get(), sum.get()));
-  py::SetItem(counts.get(), key.get(), sum.get());
+  AddToStatistic(py::Object::Share(stats), std::pair(name, event), count);
 }
 
 static void _DbgSetCacheStats(PyObject* stats) {

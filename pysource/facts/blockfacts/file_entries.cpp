@@ -22,7 +22,7 @@ CInfoCacheImpl::PerFile CInfoCacheImpl::_GetPerFile(const Location& loc, bool cr
     per_file = py::New<_CPerFileEntry>();
     per_file->Init(this, loc, mtime);
     _fPerFileDict.Set(loc, per_file);
-    py::CallMethod(fSavableMgr.OrNone(), py::Name<"AddFileLocToWatch">(), loc);
+    py::Ask<"AddFileLocToWatch">(fSavableMgr, loc);
   }
   if (per_file->IsRealOrMissing()) ReadStoredState(*per_file);
   return per_file;
@@ -31,17 +31,17 @@ CInfoCacheImpl::PerFile CInfoCacheImpl::_GetPerFile(const Location& loc, bool cr
 static void ReadScansDone(_CPerFileEntry& per_file, const py::Object& database) {
   DepMtimes question = DepMtimes::New();
   question.Set(per_file.loc, per_file.disk_mtime);
-  py::Object answer = py::CallMethod(database.get(), py::Name<"GetScansDone">(), question);
-  auto [scans_done, checksum] = py::As<std::pair<String, py::Object>>(
-      py::CallMethod(answer.get(), py::Name<"get">(), per_file.loc, std::pair(String(), py::Object())));
+  py::Object answer = py::Ask<"GetScansDone">(database, question);
+  auto [scans_done, checksum] =
+      py::Ask<"get", std::pair<String, py::Object>>(answer, per_file.loc, std::pair(String(), py::Object()));
   per_file.SetScansDone(scans_done ? scans_done : String::Constant<"">());
   if (per_file.fEOLBlindChecksum.IsNone()) per_file.fEOLBlindChecksum = checksum;
 }
 
 void CInfoCacheImpl::ReadStoredState(_CPerFileEntry& per_file) {
   per_file.fDatabaseChanged = false;
-  auto [names, projects] = py::As<std::pair<py::Object, py::Object>>(py::CallMethod(
-      Database().get(), py::Name<"ReadScopeNames">(), per_file.loc, PrimaryScanName(), per_file.disk_mtime));
+  auto [names, projects] = py::Ask<"ReadScopeNames", std::pair<py::Object, py::Object>>(
+      Database(), per_file.loc, PrimaryScanName(), per_file.disk_mtime);
   per_file.all_db_scope_names = py::SetOf<ScopeName>(py::Object::Take(PySet_New(names.get())));
   per_file.fProjectLocs = py::As<py::Own<py::Tuple>>(projects);
   if (per_file.all_db_scope_names.empty()) per_file.SetScansDone(String::Constant<"">());
@@ -62,10 +62,9 @@ void CInfoCacheImpl::ReadStoredState(_CPerFileEntry& per_file) {
 // ---- following
 
 void CInfoCacheImpl::OnSavePoint(const py::Object& savable, bool not_modified) {
-  PerFile per_file = _GetPerFile(Location(py::GetAttr(savable.get(), py::Name<"fLocation">())), false);
-  if (!per_file || !py::As<bool>(py::CallMethod(savable.get(), py::Name<"_GetInitialReadCompleted">()))) return;
-  double mtime = not_modified ? py::As<double>(py::CallMethod(savable.get(), py::Name<"_GetLastKnownModTime">()))
-                              : kFileModifiedInMemoryMtime;
+  PerFile per_file = _GetPerFile(Location(py::Attr<"fLocation">(savable)), false);
+  if (!per_file || !py::Ask<"_GetInitialReadCompleted", bool>(savable)) return;
+  double mtime = not_modified ? py::Ask<"_GetLastKnownModTime", double>(savable) : kFileModifiedInMemoryMtime;
   if (mtime == per_file->disk_mtime) return;
   if (mtime == kFileModifiedInMemoryMtime) Store().ReadUnreadRecordsFromDb(per_file->loc);
   FactsKeys stale;
@@ -95,7 +94,7 @@ void CInfoCacheImpl::MaybeDiscardPerFile(const Location& loc) {
     return;
   _fPerFileDict.Erase(loc);
   Store().InvalidatePerFileTokensForLoc(loc);  // it counts as written: the next version would be saved without one
-  py::CallMethod(fSavableMgr.OrNone(), py::Name<"RemoveFileLocsToWatch">(), std::vector{loc});
+  py::Ask<"RemoveFileLocsToWatch">(fSavableMgr, std::vector{loc});
 }
 
 void CInfoCacheImpl::ClearFiles(const Locations& locs, bool clear_db) {

@@ -1,4 +1,5 @@
 // Questions about whole files. They are answered from memory, and then the database is asked once for the rest.
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/cross_file_data.hpp"
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
 #include "pysource/facts/blockfacts/per_file_entry.hpp"
@@ -59,7 +60,7 @@ CInfoCacheImpl::RecordsOfFiles CInfoCacheImpl::GetAllImports(const std::vector<L
     else if (InfoBytes records = GetAllInMemoryImports(*per_file)) imports.Append({per_file->loc, records});
   }
   if (unknown.empty()) return imports;
-  py::Object stored = py::CallMethod(Database().get(), py::Name<"GetAllImports">(), unknown, PrimaryScanName());
+  py::Object stored = py::Ask<"GetAllImports">(Database(), unknown, PrimaryScanName());
   py::Check(PyList_Extend(imports.get(), stored.get()));
   return imports;
 }
@@ -113,7 +114,7 @@ CInfoCacheImpl::RecordsOfFiles CInfoCacheImpl::GetAllClasses(const std::vector<L
   }
   if (to_ask.empty()) return classes;
 
-  py::Object stored = py::CallMethod(Database().get(), py::Name<"GetAllClasses">(), to_ask, PrimaryScanName());
+  py::Object stored = py::Ask<"GetAllClasses">(Database(), to_ask, PrimaryScanName());
   if (!PyList_CheckExact(stored.get())) py::RaiseExpected("list", stored.get());
   for (const py::Object& item : py::Each(stored.get()))
     if (IsClassOfAFile(item.get())) py::Append(classes.get(), item.get());

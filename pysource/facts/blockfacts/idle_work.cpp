@@ -39,7 +39,7 @@ void CInfoCacheImpl::_WritePerFileToDatabase(_CPerFileEntry& per_file) {
 void CInfoCacheImpl::ScheduleWriteToDatabase() {
   if (_fWriteToDatabaseIdleTag) return;
   _fWriteToDatabaseIdleTag = py::AskWith<"idle_add">(Scheduler(), {{"priority", _fWriteToDatabaseIdlePriority}},
-                                                     py::GetAttr(self(), py::Name<"_CB_WriteToDatabaseSlice">()));
+                                                     py::BoundMethod<"_CB_WriteToDatabaseSlice">(this));
 }
 
 bool CInfoCacheImpl::_CB_WriteToDatabaseSlice() {
@@ -56,13 +56,13 @@ bool CInfoCacheImpl::_CB_WriteToDatabaseSlice() {
 
 void CInfoCacheImpl::_ScheduleWriteToDatabaseTimeout() {
   if (_fTimeoutForWriteToDatabase) return;
-  _fTimeoutForWriteToDatabase = py::CallMethod(Scheduler().get(), py::Name<"timeout_add">(), kWriteDelayMilliseconds,
-                                               py::GetAttr(self(), py::Name<"_CB_WriteToDatabaseTimeout">()));
+  _fTimeoutForWriteToDatabase =
+      py::Ask<"timeout_add">(Scheduler(), kWriteDelayMilliseconds, py::BoundMethod<"_CB_WriteToDatabaseTimeout">(this));
 }
 
 void CInfoCacheImpl::_CancelWriteToDatabaseTimeout() {
   if (!_fTimeoutForWriteToDatabase) return;
-  py::CallMethod(Scheduler().get(), py::Name<"timeout_remove">(), _fTimeoutForWriteToDatabase);
+  py::Ask<"timeout_remove">(Scheduler(), _fTimeoutForWriteToDatabase);
   _fTimeoutForWriteToDatabase = {};
 }
 
@@ -74,11 +74,11 @@ void CInfoCacheImpl::_CB_WriteToDatabaseTimeout() {
 // ---- what is stored for projects that are gone
 
 static bool IsProjectGone(const py::Object& database, const Location& project) {
-  Location open(py::GetAttr(database.get(), py::Name<"fProjectLoc">()));
+  Location open(py::Attr<"fProjectLoc">(database));
   auto of_module = [](PyObject* module, PyObject* name) { return py::GetAttr(BlockFactsGlobal(module).get(), name); };
   if (project.get() == of_module(py::Name<"factvault">(), py::Name<"kNoProjectLocation">()).get()) return bool(open);
   return py::IsInstance(project.OrNone(), of_module(py::Name<"location">(), py::Name<"CLocalFileLocation">()).get()) &&
-         project != open && !py::As<bool>(py::CallMethod(project.get(), py::Name<"DoesResourceExist">()));
+         project != open && !py::Ask<"DoesResourceExist", bool>(project);
 }
 
 void CInfoCacheImpl::NoteDeadProjectData(const _CPerFileEntry& per_file) {
@@ -95,8 +95,8 @@ void CInfoCacheImpl::NoteDeadProjectData(const _CPerFileEntry& per_file) {
 
 void CInfoCacheImpl::PurgeDeadProjectData() {
   if (fDeadProjectLocs.empty()) return;
-  py::CallMethod(Database().get(), py::Name<"DeleteProjectDataForFiles">(),
-                 py::ListOf<Location>::Of(fLocsWithDeadProjectData), py::ListOf<Location>::Of(fDeadProjectLocs));
+  py::Ask<"DeleteProjectDataForFiles">(Database(), py::ListOf<Location>::Of(fLocsWithDeadProjectData),
+                                       py::ListOf<Location>::Of(fDeadProjectLocs));
   for (const auto* locs : {&fDeadProjectLocs, &fLocsWithDeadProjectData}) py::Check(PySet_Clear(locs->OrNone()));
 }
 
@@ -105,9 +105,8 @@ void CInfoCacheImpl::PurgeDeadProjectData() {
 void CInfoCacheImpl::_ScheduleIdle() {
   if (fIdleCallbackTag) return;
   py::Object scheduler = Scheduler();
-  fIdleCallbackTag =
-      py::AskWith<"idle_add">(scheduler, {{"priority", py::GetAttr(scheduler.get(), py::Name<"PRIORITY_LOW_IDLE">())}},
-                              py::GetAttr(self(), py::Name<"_CB_OnIdle">()));
+  fIdleCallbackTag = py::AskWith<"idle_add">(scheduler, {{"priority", py::Attr<"PRIORITY_LOW_IDLE">(scheduler)}},
+                                             py::BoundMethod<"_CB_OnIdle">(this));
 }
 
 void CInfoCacheImpl::_CB_OnIdle() {

@@ -58,8 +58,7 @@ void CInfoCacheImpl::DecodeRecords(const py::Ref<CScope>& scope, LookupNotes& no
 }
 
 static bool IsPresent(const _CPerFileEntry& per_file) {
-  return per_file.disk_mtime == kFileModifiedInMemoryMtime ||
-         py::As<bool>(py::CallMethod(per_file.loc.OrNone(), py::Name<"DoesResourceExist">()));
+  return per_file.disk_mtime == kFileModifiedInMemoryMtime || py::Ask<"DoesResourceExist", bool>(per_file.loc);
 }
 
 // A scope without any record doesn't exist, if its file's primary scan is done. But every file has a top level.

@@ -1,3 +1,4 @@
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/blockfacts.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/blockfacts/faces.hpp"
@@ -28,8 +29,7 @@ static void AddConstants(py::Module& m) {
 static void LogExceptionsOfIdleCallback() {
   PyTypeObject* cls = py::type<CInfoCacheImpl>;
   py::Object method = py::GetAttr(reinterpret_cast<PyObject*>(cls), py::Name<"_CB_OnIdle">());
-  py::Object wrap =
-      py::CallMethod(BlockFactsGlobal(py::Name<"callutils">()).get(), py::Name<"log_exceptions">(), false);
+  py::Object wrap = py::Ask<"log_exceptions">(BlockFactsGlobal(py::Name<"callutils">()), false);
   py::SetClassAttribute(cls, "_CB_OnIdle", py::Call(wrap.get(), method).get());
 }
 

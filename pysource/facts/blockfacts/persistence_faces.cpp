@@ -1,5 +1,6 @@
 #include "pysource/facts/blockfacts/persistence_faces.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/cross_file_data.hpp"
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
 #include "pysource/facts/blockfacts/per_file_entry.hpp"
@@ -205,10 +206,9 @@ void SetScanNames(Cache& cache, PyObject* scan_names, PyObject* whole_file_scan_
 }
 
 void PrintCacheUse(Cache& cache, py::Object output) {
-  if (output.IsNone()) output = py::GetAttr(py::Import("sys").get(), py::Name<"stdout">());
+  if (output.IsNone()) output = py::Attr<"stdout">(py::Import("sys"));
   py::Object merged = py::GetAttr(cache.MergedFacts().self(), py::Name<"_fCache">());
-  py::CallMethod(output.get(), py::Name<"write">(),
-                 py::Format(" _fMergedInfoCache size: %zd\n", py::Length(merged.get())));
+  py::Ask<"write">(output, py::Format(" _fMergedInfoCache size: %zd\n", py::Length(merged.get())));
 }
 
 }  // namespace

@@ -31,8 +31,8 @@ void RecordStore::Init(CInfoCache* info_cache, Py_ssize_t record_trim_count, Py_
   _fInfoCache = py::Ref<CInfoCache>(info_cache);
   for (auto* records : {&_fRecordsByForScope, &_fTrimmedToWriteRecordsForScope, &_fTrimmedTransientRecordsForScope})
     *records = _CKeyedUsageDictByLocScope::New();
-  py::CallMethod(_fRecordsByForScope.get(), py::Name<"connect">(), py::Name<"loc-removed">(),
-                 py::MakeFunction<&OnLocRemoved>("cb_loc_removed", {{"o"}, {"loc"}}, self()));
+  py::Ask<"connect">(_fRecordsByForScope, py::Name<"loc-removed">(),
+                     py::MakeFunction<&OnLocRemoved>("cb_loc_removed", {{"o"}, {"loc"}}, self()));
   _fToWriteByLoc = decltype(_fToWriteByLoc)::New();
   _fPerFileTokensByLoc = decltype(_fPerFileTokensByLoc)::New();
   _fPendingDbDeletesByLoc = decltype(_fPendingDbDeletesByLoc)::New();
@@ -48,7 +48,7 @@ void RecordStore::Clear() {
   _fToWriteRecordCount = 0;
   py::Check(PySet_Clear(_fMaybeDiscardLocs.OrNone()));
   if (!_fScheduledIdleToMaybeDiscardLocs) return;
-  py::CallMethod(Scheduler().get(), py::Name<"idle_remove">(), _fScheduledIdleToMaybeDiscardLocs);
+  py::Ask<"idle_remove">(Scheduler(), _fScheduledIdleToMaybeDiscardLocs);
   _fScheduledIdleToMaybeDiscardLocs = {};
 }
 
@@ -192,8 +192,8 @@ void RecordStore::Trim(Py_ssize_t count) {
 void RecordStore::_MaybeDiscardLocInIdle(const Location& loc) {
   _fMaybeDiscardLocs.Add(loc);
   if (_fScheduledIdleToMaybeDiscardLocs) return;
-  _fScheduledIdleToMaybeDiscardLocs = py::CallMethod(Scheduler().get(), py::Name<"idle_add">(),
-                                                     py::GetAttr(self(), py::Name<"_IdleToMaybeDiscardLocs">()));
+  _fScheduledIdleToMaybeDiscardLocs =
+      py::Ask<"idle_add">(Scheduler(), py::BoundMethod<"_IdleToMaybeDiscardLocs">(this));
 }
 
 void RecordStore::_IdleToMaybeDiscardLocs() {

@@ -18,7 +18,7 @@ ByFile CInfoCacheImpl::GetScansDoneForMultipleFiles(const ByFile& loc_mtime_dict
     else to_ask.Set(loc, mtime);
   }
   if (to_ask.empty()) return done;
-  py::Object stored = py::CallMethod(Database().get(), py::Name<"GetScansDone">(), to_ask);
+  py::Object stored = py::Ask<"GetScansDone">(Database(), to_ask);
   if (!PyDict_Check(stored.get())) py::RaiseExpected("dict", stored.get());
   py::Check(PyDict_Update(done.get(), stored.get()));
   return done;
@@ -29,10 +29,9 @@ void CInfoCacheImpl::SetEOLBlindChecksum(const Location& loc, const py::Object& 
   PerFile per_file = _GetPerFile(loc, true);
   if (per_file->disk_mtime != *mtime) return;
   per_file->fEOLBlindChecksum = checksum;
-  py::Object buffers = py::GetAttr(_fAnaMgr.OrNone(), py::Name<"fCacheMgr">());
-  if (!buffers.IsNone() && py::As<bool>(py::GetAttr(_fAnaMgr.get(), py::Name<"kEnableEOLBlindChecksums">())))
-    py::CallMethod(buffers.get(), py::Name<"_RegisterEOLBlindChecksums">(),
-                   std::vector{std::tuple(loc, *mtime, checksum)});
+  py::Object buffers = py::Attr<"fCacheMgr">(_fAnaMgr);
+  if (!buffers.IsNone() && py::Attr<"kEnableEOLBlindChecksums", bool>(_fAnaMgr))
+    py::Ask<"_RegisterEOLBlindChecksums">(buffers, std::vector{std::tuple(loc, *mtime, checksum)});
 }
 
 // A scan that is stored as done never runs again, so all that it taught must be in the database first. Is it now?

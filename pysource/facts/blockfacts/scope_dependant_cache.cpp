@@ -41,7 +41,7 @@ void CScopeDependantCache::Init(String name, int cache_size, bool watch_for_chan
 
 void CScopeDependantCache::destroy() {
   for (auto [cls, handler] : decltype(class_connections_)(class_connections_))
-    py::CallMethod(cls.get(), py::Name<"class_disconnect">(), handler);
+    py::Ask<"class_disconnect">(cls, handler);
   Clear();
 }
 
@@ -50,7 +50,7 @@ void CScopeDependantCache::Clear() {
     for (const Entry& entry : Entries()) ReportKey("Clearing %S cache that contains %U", entry.key);
   Empty();
   if (py::Object tag = std::exchange(idle_trim_tag_, {}))
-    py::CallMethod(BlockFactsGlobal(py::Name<"timeout">()).get(), py::Name<"idle_remove">(), tag);
+    py::Ask<"idle_remove">(BlockFactsGlobal(py::Name<"timeout">()), tag);
 }
 
 void CScopeDependantCache::Empty() {
@@ -244,12 +244,12 @@ void CScopeDependantCache::Trim(Py_ssize_t count) {
 void CScopeDependantCache::ScheduleIdleTrim() {
   if (size_ >= 2 * size_t(_fTrimCount)) {
     py::Object text = py::Format("CScopeDependantCache(%S has > 2 * trim count items", fName.OrNone());
-    text = py::CallMethod(text.get(), py::Name<"replace">(), "%", "%%");
+    text = py::Ask<"replace">(text, "%", "%%");
     py::Call(BlockFactsGlobal(py::Name<"CriticalLog">()).get(), text);
   }
   if (idle_trim_tag_) return;
-  py::Object callback = py::GetAttr(self(), py::Name<"_CScopeDependantCache__CB_IdleTrim">());
-  idle_trim_tag_ = py::CallMethod(BlockFactsGlobal(py::Name<"timeout">()).get(), py::Name<"idle_add">(), callback);
+  py::Object callback = py::BoundMethod<"_CScopeDependantCache__CB_IdleTrim">(this);
+  idle_trim_tag_ = py::Ask<"idle_add">(BlockFactsGlobal(py::Name<"timeout">()), callback);
 }
 
 void CScopeDependantCache::OnIdleTrim() {

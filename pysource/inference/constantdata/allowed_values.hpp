@@ -43,14 +43,3 @@ inline py::Object UnlessItFailed(PyObject* fresh) {
   }
   return py::Object::Adopt(fresh);
 }
-
-// Counts one level of a recursion while it lives.
-class InProgress {
- public:
-  explicit InProgress(int& count) : count_(++count) {}
-  InProgress(const InProgress&) = delete;
-  ~InProgress() { --count_; }
-
- private:
-  int& count_;
-};

@@ -6,6 +6,8 @@
 #include "pysource/inference/deducehints/deducehints.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
+#include "pysource/text/guards.hpp"
+#include "pysource/text/source_pieces.hpp"
 
 namespace {
 
@@ -67,8 +69,7 @@ bool HasTrailerBehindFirstAtom(Tokens tokens) {
 }
 
 bool CanStandInLiteralHint(const Token& token, std::string_view cls) {
-  if (token.id == kTokenId_STRING)
-    return GetTokenTypeBuf(token.text.data(), 0, token.text.size(), true) != kTokenId_FSTRING_START;
+  if (token.id == kTokenId_STRING) return FirstTokenType(token.text, true) != kTokenId_FSTRING_START;
   return token.text == "None" || (token.id == kTokenId_NUMBER && BuiltinTypeNames().kIntClass == cls);
 }
 
@@ -128,7 +129,7 @@ String CLiteralSupport::SubscriptsOfDisplay(Tokens display, CScope* scope, CInfe
   py::Ref<CScope> builtins = LocCache().GetBuiltinScope();
   std::optional<Tokens> rest = Between(display, kTokenId_LPAR, kTokenId_RPAR);
   if (!builtins || !rest || tuples_in_progress_ >= kMaxTuplesInProgress) return {};
-  InProgress in_progress(tuples_in_progress_);
+  OneDeeper in_progress(tuples_in_progress_);
 
   std::string subscripts;
   bool tells_something = false;

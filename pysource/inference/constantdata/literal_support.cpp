@@ -5,6 +5,7 @@
 #include "pysource/records/placestash/placestash.hpp"
 #include "pysource/records/syntaxlens/node_text.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
+#include "pysource/text/source_pieces.hpp"
 
 py::Ref<CLiteralSupport> CLiteralSupport::New(CDeduceCore& engine) {
   auto support = py::New<CLiteralSupport>();
@@ -25,7 +26,7 @@ CPlaceStash& CLiteralSupport::LocCache() const { return _fLocCache.For("GetBuilt
 std::string_view CLiteralSupport::_ClassNameForLiteral(std::string_view literal, int initial_tok_type) const {
   const _CBuiltinTypeNames& names = BuiltinTypeNames();
   if (literal == "None") return names.kNoneClass;
-  switch (initial_tok_type == -1 ? GetTokenTypeBuf(literal.data(), 0, literal.size()) : initial_tok_type) {
+  switch (initial_tok_type == -1 ? FirstTokenType(literal) : initial_tok_type) {
     case kTokenId_STRING:
       return ClassOfString(literal);
     case kTokenId_NUMBER:

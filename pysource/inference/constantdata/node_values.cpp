@@ -4,6 +4,7 @@
 #include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/records/syntaxlens/expressions.hpp"
 #include "pysource/records/syntaxlens/node_text.hpp"
+#include "pysource/text/guards.hpp"
 #include "pysource/text/quickreach/quickreach.hpp"
 
 py::Variable _kLongType;
@@ -57,7 +58,7 @@ py::Object DictOfKeysAndValues(PyObject* alternating) {
 
 Values CValueFinderImpl::_FromNode(CNode& node, CScope* scope, CInferContext& ctx) {
   if (ctx.OutOfTime() || nodes_in_progress_ >= kMaxNodesInProgress) return {};
-  InProgress in_progress(nodes_in_progress_);
+  OneDeeper in_progress(nodes_in_progress_);
   TreesInUse in_use;
   if (Is<CStringLiteral>(&node)) return Values::Of(ValueOfStringLiteral(TextOf(node.fText)));
   if (Is<CNumberLiteral>(&node)) return Values::Of(ValueOfNumber(&node));

@@ -9,6 +9,8 @@
 #include "pysource/records/placestash/placestash.hpp"
 #include "pysource/records/syntaxlens/node_text.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
+#include "pysource/text/guards.hpp"
+#include "pysource/text/source_pieces.hpp"
 
 namespace {
 
@@ -18,7 +20,7 @@ constexpr size_t kMaxRememberedWeight = 2'000'000;
 // Whether records can tell its value: a name, perhaps with trailers, and no other expression.
 bool IsNameToLookUp(std::string_view text) {
   if (text.starts_with('.')) return IsSingleNameWithSuffixes(text.substr(1));
-  if (GetTokenTypeBuf(text.data(), 0, text.size()) != kTokenId_NAME) return false;
+  if (!StartsWithName(text)) return false;
   std::optional<Trailers> parts = SplitTrailers(text);
   return parts && !parts->empty() && IsSingleNameWithSuffixes(parts->front());
 }
@@ -83,7 +85,7 @@ Values CValueFinderImpl::_FromTerm(const Term& term, CInferContext& ctx) {
     return *known;
   }
   if (terms_in_progress_ >= kMaxTermsInProgress) return {};
-  InProgress in_progress(terms_in_progress_);
+  OneDeeper in_progress(terms_in_progress_);
   _fAlreadyFound.Set(term, {});  // what it gets when it refers to itself
   if (ctx.OutOfTime()) return {};
 

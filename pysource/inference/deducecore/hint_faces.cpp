@@ -1,4 +1,5 @@
 // What Python sees of calls, hints and aliases.
+#include "binding/by_name.hpp"
 #include "pysource/inference/deducecore/faces.hpp"
 #include "pysource/inference/deducedtraits/deducedtraits.hpp"
 
@@ -15,8 +16,7 @@ py::Object FindConstructorOfInstance(Engine& engine, Answer instance, PyObject* 
   auto is_return_of_class = [&](const CFullyScopedName& term) {
     if (term.name != "return" || term.scope_name != instance.For("loc").GetClassNameOfInstance()) return false;
     return term.loc == instance->loc() ||
-           py::As<bool>(py::CallMethod(engine._fAnalysisFactory.OrNone(), py::Name<"LocationsForSameModule">(),
-                                       term.loc, instance->loc()));
+           py::Ask<"LocationsForSameModule", bool>(engine._fAnalysisFactory, term.loc, instance->loc());
   };
   for (const py::Object& step : py::Each(steps)) {
     auto [term, answers, below] = py::As<std::tuple<py::Object, py::Object, py::Object>>(step);

@@ -1,4 +1,5 @@
 // What an import names: a module, or something in it. And the names that a module lists in __all__.
+#include "binding/by_name.hpp"
 #include "pysource/inference/constantdata/constantdata.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
@@ -100,5 +101,5 @@ py::SetOf<String> CDeduceCoreImpl::_GetAllValueForLoc(const Location& loc, CBloc
 }
 
 py::Object CDeduceCoreImpl::FullModuleName(const Location& loc) {
-  return py::CallMethod(_fAnalysisFactory.OrNone(), py::Name<"_GetFullModuleName">(), loc);
+  return py::Ask<"_GetFullModuleName">(_fAnalysisFactory, loc);
 }

@@ -1,4 +1,5 @@
 // What Python sees of the lookup of names: scopes and their facts, imports, and the iterators over records.
+#include "binding/by_name.hpp"
 #include "pysource/inference/deducecore/faces.hpp"
 #include "pysource/inference/deducecursors/deducecursors.hpp"
 #include "pysource/inference/deducedeclared/deducedeclared.hpp"
@@ -76,7 +77,7 @@ void AddNames(EngineType& type) {
 // ---- scopes
 
 bool AllBasesResolved(Engine& engine, const py::Object& cls, Ctx& ctx) {
-  py::Object details = py::CallMethod(engine._fDetailsStore.OrNone(), py::Name<"GetClassDetails">(), cls, &ctx);
+  py::Object details = py::Ask<"GetClassDetails">(engine._fDetailsStore, cls, &ctx);
   return !details.IsNone() && py::As<CClassDetails&>(details).fAllBasesResolved;
 }
 

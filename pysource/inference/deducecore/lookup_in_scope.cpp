@@ -7,12 +7,12 @@
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/namefacts/location_prefixes.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
+#include "pysource/text/source_pieces.hpp"
 
 namespace {
 
 bool AreDigits(std::string_view text) {
-  return std::ranges::all_of(text, [](char c) { return IsAsciiDigit(c); }) ||
-         py::IsTrue(py::CallMethod(String(text).get(), py::Name<"isdigit">()).get());
+  return std::ranges::all_of(text, [](char c) { return IsAsciiDigit(c); }) || py::Ask<"isdigit", bool>(String(text));
 }
 
 String WithoutIndex(const String& name) {
@@ -63,7 +63,7 @@ bool CDeduceCoreImpl::_IsSingleNameToLookup(std::string_view name) {
   if (name.empty()) return true;
   if (IsIndexedArgName(name)) return AreDigits(AfterPrefix(name));
   name.remove_prefix(name.starts_with('.'));
-  if (GetTokenTypeBuf(name.data(), 0, name.size()) != kTokenId_NAME) return false;
+  if (!StartsWithName(name)) return false;
   std::string_view rest = name.substr(GetTokenEndBuf(name.data(), name.size(), 0, false));
   return rest.empty() ||
          (rest.size() >= 3 && rest.front() == '|' && rest.back() == '|' && AreDigits(rest.substr(1, rest.size() - 2)));

@@ -1,5 +1,7 @@
 #include "pysource/inference/deducecore/lookup_statistics.hpp"
 
+#include "pysource/text/statistics.hpp"
+
 py::Variable _gLookupStats;
 
 namespace {
@@ -12,9 +14,7 @@ Py_ssize_t BucketOf(Py_ssize_t steps) {
 
 void Count(PyObject* counts, const auto& what, Py_ssize_t more = 1) {
   if (!PyDict_Check(counts)) py::RaiseExpected("dict", counts);
-  py::Object key = py::ToPython(what), sum = py::ToPython(more);
-  if (py::Object before = py::Lookup(counts, key.get())) sum = py::Object::Take(PyNumber_Add(before.get(), sum.get()));
-  py::SetItem(counts, key.get(), sum.get());
+  AddToStatistic(py::Object::Share(counts), what, more);
 }
 
 py::Object Table(PyObject* stats, const char* name) {

@@ -24,8 +24,8 @@ class Planner {
   }
   void AddNeedsScanSetToQueues(const ScanRequests& needed) const { Call<"AddNeedsScanSetToQueues">(needed); }
   String PrimaryScanName() const {
-    py::Object manager = py::GetAttr(planner_.get(), py::Name<"fAnaMgr">());
-    return py::As<String>(py::GetAttr(manager.get(), py::Name<"fPrimaryScanName">()));
+    py::Object manager = py::Attr<"fAnaMgr">(planner_);
+    return py::Attr<"fPrimaryScanName", String>(manager);
   }
 
  private:
@@ -38,7 +38,7 @@ class Planner {
 
 bool AwaitsInspection(const Location& loc) {
   return py::Ask<"IsAsyncInspectLocation", bool>(py::Loaded<"vexabase.location">(), loc) &&
-         py::As<double>(py::GetAttr(loc.OrNone(), py::Name<"fInspectTime">())) <= 0;
+         py::Attr<"fInspectTime", double>(loc) <= 0;
 }
 
 // One reading of one unspecialized scope.

@@ -1,6 +1,7 @@
 // The details of a class: what it inherits, which names it has, and the values of a Literal.
 #include <algorithm>
 
+#include "binding/by_name.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducedtraits/details_store.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
@@ -132,8 +133,8 @@ MemberNames CClassDetails::_ComputeProtocolDeclaredNames(CInferContext& ctx) {
 
 // What completion offers behind the single and a dot. The builder lies on a later floor.
 MemberNames CClassDetails::_GetMemberNamesFromCompletions(const Answer& single, bool leaf_only, CInferContext& ctx) {
-  py::Object names = py::CallMethod(py::Import("pysource.suggestionmaker").get(), py::Name<"_MemberNames">(),
-                                    &Store().Engine(), single, leaf_only, &ctx);
+  py::Object names =
+      py::Ask<"_MemberNames">(py::Import("pysource.suggestionmaker"), &Store().Engine(), single, leaf_only, &ctx);
   if (ctx.OutOfTime()) return {};
   MemberNames frozen(py::Object::Take(PyFrozenSet_New(names.get())));
   return frozen.empty() ? MemberNames() : frozen;

@@ -1,6 +1,7 @@
 // The store itself, and how answers lead to the scopes whose details describe them.
 #include "pysource/inference/deducedtraits/details_store.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
@@ -28,7 +29,7 @@ void _CDetailsStoreImpl::Init(py::Ref<CDeduceCore> engine, py::Ref<CTypingGeneri
   CDestroyable::Init();
   _fEngine = std::move(engine);
   _fTypingSupportImpl = std::move(typing_support);
-  _fLocCache = py::As<py::Ref<CPlaceStash>>(py::GetAttr(_fEngine.OrNone(), py::Name<"_fLocCache">()));
+  _fLocCache = py::Attr<"_fLocCache", py::Ref<CPlaceStash>>(_fEngine);
   _fClassDetailsCache = CContextAwareCache::New("ClassDetailsCache", 20000);
   _fTypeAliasDetailsCache = CContextAwareCache::New("TypeAliasDetailsCache", 2000);
   _fMemberNamesCache = CContextAwareCache::New("MemberNamesCache", 20000);

@@ -4,6 +4,7 @@
 #include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
 #include "pysource/records/placestash/placestash.hpp"
+#include "pysource/text/statistics.hpp"
 
 py::Variable _gDbgDetailsStats;
 
@@ -11,12 +12,7 @@ namespace {
 
 constexpr int kMaxContextDepth = 500;  // a record needs that of the scope around it, and scopes nest without end
 
-void CountCreation(const char* how) {
-  py::Object stats = _gDbgDetailsStats, key = py::ToPython(std::pair("details-create", how));
-  py::Object count = py::CallMethod(stats.get(), py::Name<"get">(), key, 0);
-  count = py::Object::Take(PyNumber_Add(count.get(), py::ToPython(1).get()));
-  py::Check(PyObject_SetItem(stats.get(), key.get(), count.get()));
-}
+void CountCreation(const char* how) { AddToStatistic(_gDbgDetailsStats, std::pair("details-create", how)); }
 
 }  // namespace
 

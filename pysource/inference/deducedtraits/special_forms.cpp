@@ -6,14 +6,13 @@
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
+#include "pysource/text/source_pieces.hpp"
 
 namespace {
 
 py::Object KeywordConstant(std::string_view text) {
   return py::Object::Share(text == "True" ? Py_True : text == "False" ? Py_False : text == "None" ? Py_None : nullptr);
 }
-
-bool StartsWithName(std::string_view text) { return GetTokenTypeBuf(text.data(), 0, text.size()) == kTokenId_NAME; }
 
 py::Object ConstantOf(const Term& term) {  // empty when it is none
   try {

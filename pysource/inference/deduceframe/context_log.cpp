@@ -30,7 +30,7 @@ int CInferContext::_PrintCtxStack() const {
   String format("  {}: start time = {:0.3f}; whole expr: {!r}");
   int depth = -1;
   for (auto ctx = chain.rbegin(); ctx != chain.rend(); ++ctx)
-    py::Print(py::CallMethod(format.get(), py::Name<"format">(), ++depth, (*ctx)->_fStartTime, (*ctx)->fWholeExpr));
+    py::Print(py::Ask<"format">(format, ++depth, (*ctx)->_fStartTime, (*ctx)->fWholeExpr));
   return depth;
 }
 

@@ -123,9 +123,9 @@ bool CInferContext::OutOfTime() {
   if (now <= end_time) return false;
   if (fLoggingEnabled) {
     String text("Abandoning inference, out of time: end time = {:0.3f}; now = {:0.3f}");
-    py::Call(fLog.OrNone(), py::CallMethod(text.get(), py::Name<"format">(), end_time, now));
+    py::Call(fLog.OrNone(), py::Ask<"format">(text, end_time, now));
     py::Print("  stack is:");
-    py::CallMethod(py::Import("traceback").get(), py::Name<"print_stack">());
+    py::Ask<"print_stack">(py::Import("traceback"));
   }
   _Abandon();
   return true;
@@ -155,7 +155,7 @@ void CInferContext::SetWholeExpr(const Term& whole_expr, bool add_to_terms_looke
 }
 
 void CInferContext::LookFor(const Term& term) {
-  if (shown_terms_) py::CallMethod(shown_terms_.get(), py::Name<"add">(), term);
+  if (shown_terms_) py::Ask<"add">(shown_terms_, term);
   else if (!LooksFor(term)) terms_.push_back({HashOf(term), term});
 }
 

@@ -3,12 +3,9 @@
 
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/namefacts/resolved_info.hpp"
+#include "pysource/text/source_pieces.hpp"
 
 class CInferContext;
-
-inline std::string_view InsideBrackets(std::string_view text) {  // or quotes
-  return text.size() < 2 ? text.substr(0, 0) : text.substr(1, text.size() - 2);
-}
 
 inline TextPieces SplitAtCommas(std::string_view text, bool strip = true) {  // no piece at all of no text
   return text.empty() ? TextPieces() : NonNestedSplit(text, ',', strip);

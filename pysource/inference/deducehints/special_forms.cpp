@@ -1,4 +1,5 @@
 // Recognizing the special forms, and the other names of the typing module that get special treatment.
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/block_facts.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducecursors/info_bytes_iter.hpp"
@@ -66,7 +67,7 @@ bool CTypingGenericSupport::IsSpecialFormHintSingle(const Answer& single) {
 
 py::Ref<CBlockFacts> CTypingGenericSupport::GetSpecialFormInfo(CScope& scope) {
   if (!IsSpecialFormName(scope)) return {};
-  py::Object mtime = py::CallMethod(scope.loc.OrNone(), py::Name<"GetLastModificationTime">());
+  py::Object mtime = py::Ask<"GetLastModificationTime">(scope.loc);
   py::Ref<CScope> own(&scope);
   return py::New<CBlockFacts>(BlockFactsKey(own, {}, own), InfoBytes(""), py::As<std::optional<double>>(mtime),
                               /*incomplete=*/false);

@@ -26,8 +26,7 @@ void CTypingGenericSupport::Init(CDeduceCore& engine, PyObject* ana_mgr) {
   _fClassDetailsCache = CContextAwareCache::New("ClassDetailsCache", 20000);
 
   py::Object handler = py::MakeFunction<ReloadBuiltinNames>("on_import_resolution_changed", {}, self());
-  py::CallMethod(_fAnalysisFactory.OrNone(), py::Name<"connect_while_alive">(), "import-resolution-changed", handler,
-                 self());
+  py::Ask<"connect_while_alive">(_fAnalysisFactory, "import-resolution-changed", handler, self());
 }
 
 void CTypingGenericSupport::_destroy_impl() {

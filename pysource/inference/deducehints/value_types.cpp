@@ -5,6 +5,7 @@
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
+#include "pysource/text/source_pieces.hpp"
 
 namespace {
 
@@ -23,7 +24,7 @@ py::Object ConstantIn(std::string_view text, auto on_syntax_error) {
 
 bool IsConstantString(std::string_view text) {
   if (IsPlainlyQuoted(text) && text.find_first_of("\\\n") == text.npos) return true;
-  if (GetTokenTypeBuf(text.data(), 0, text.size(), /*fstring_types_ok=*/true) == kTokenId_FSTRING_START) return false;
+  if (FirstTokenType(text, /*fstring_types_ok=*/true) == kTokenId_FSTRING_START) return false;
   return bool(ConstantIn(text, [] {}));
 }
 

@@ -1,5 +1,6 @@
 #include "pysource/inference/deducequirks/handler.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/inference/deducecursors/single_resolved_iter.hpp"
 
 py::Variable _kTypeHintKindFilter, _kDefClassImportKindFilter;
@@ -8,7 +9,7 @@ void _CSingleSpecialCasedSupport::Init(py::Ref<CDeduceCore> engine, py::Ref<CTyp
   CDestroyable::Init();
   _fEngine = std::move(engine);
   _fTypingSupport = std::move(typing_support);
-  _fLocCache = py::As<py::Ref<CPlaceStash>>(py::GetAttr(_fEngine.OrNone(), py::Name<"_fLocCache">()));
+  _fLocCache = py::Attr<"_fLocCache", py::Ref<CPlaceStash>>(_fEngine);
 }
 
 bool _CSingleSpecialCasedSupport::IsTypingClass(const Answer& single, std::string_view name) const {

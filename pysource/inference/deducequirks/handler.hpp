@@ -19,10 +19,6 @@ extern py::Variable _kTypeHintKindFilter, _kDefClassImportKindFilter;
 // Where the texts of a trailer were written.
 inline CScope& ArgumentScope(const CInferContext& ctx) { return ctx.fWholeExpr.For("scope").scope.For("ExprIn"); }
 
-inline std::string_view WithoutBrackets(std::string_view text) {
-  return text.size() < 2 ? text.substr(0, 0) : text.substr(1, text.size() - 2);
-}
-
 class _CSingleSpecialCasedSupport : public CDestroyable {
  public:
   py::Ref<CDeduceCore> _fEngine;

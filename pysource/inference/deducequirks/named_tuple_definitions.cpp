@@ -8,6 +8,7 @@
 #include "pysource/inference/deducequirks/named_tuples.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/namefacts/location_prefixes.hpp"
+#include "pysource/text/source_pieces.hpp"
 
 namespace {
 
@@ -16,7 +17,7 @@ using Hints = CNamedTupleDefn::Hints;
 
 bool Opens(std::string_view text) { return text.starts_with('(') || text.starts_with('['); }
 bool IsBracketed(std::string_view text) { return Opens(text) && (text.ends_with(')') || text.ends_with(']')); }
-TextPieces ItemsOf(std::string_view bracketed) { return NonNestedSplit(WithoutBrackets(bracketed), ',', true); }
+TextPieces ItemsOf(std::string_view bracketed) { return NonNestedSplit(InsideBrackets(bracketed), ',', true); }
 
 String Quoted(const String& name) { return String(py::Format("%R", name.OrNone())); }
 
@@ -117,7 +118,7 @@ void _CNamedTupleSupport::_AddFieldFromHintArg(std::string_view field_arg, const
 }
 
 NamedTupleDefn _CNamedTupleSupport::_GetDefnFromCollectionsFunctionCall(std::string_view trailer, CInferContext& ctx) {
-  std::optional<ArgumentNodes> call = _ParseArgsToNodes(DecodeStringLiteral(WithoutBrackets(trailer)));
+  std::optional<ArgumentNodes> call = _ParseArgsToNodes(DecodeStringLiteral(InsideBrackets(trailer)));
   if (!call || call->args.size() < 2 || !call->args[0].value || !call->args[1].value) return {};
   py::Ref<CScope> scope(&ArgumentScope(ctx));
   ValueFinder finder(Engine());

@@ -1,6 +1,7 @@
 #include "pysource/inference/deducequirks/named_tuples.hpp"
 
 #include "pysource/records/namefacts/expression_text.hpp"
+#include "pysource/text/source_pieces.hpp"
 
 namespace {
 
@@ -89,7 +90,7 @@ std::optional<Py_ssize_t> CNamedTupleDefn::FindField(std::string_view trailer) c
     for (Py_ssize_t i = 0; i < field_name_list.size(); ++i)
       if (field_name_list[i] == trailer.substr(1)) return i;
   } else if (trailer.starts_with('[') && trailer.ends_with(']')) {
-    std::optional<Py_ssize_t> i = AsInt(WithoutBrackets(trailer));
+    std::optional<Py_ssize_t> i = AsInt(InsideBrackets(trailer));
     if (i && *i >= 0 && *i < field_name_list.size() && field_name_list[*i]) return i;
   }
   return {};

@@ -2,6 +2,7 @@
 
 #include "pysource/inference/constantdata/value_finder.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
+#include "pysource/text/source_pieces.hpp"
 
 namespace {
 
@@ -27,7 +28,7 @@ HandlerAnswer _CSpecializedTupleSupport::ResolveGetItem(const Answers& left_reso
   for (const Answer& single : left_resolved) {
     if (!Typing().IsSpecializedTupleInstanceSingle(single)) continue;
     consumed.push_back(single);
-    TextPieces arguments = NonNestedSplit(WithoutBrackets(trailer), ',', /*strip=*/true);
+    TextPieces arguments = NonNestedSplit(InsideBrackets(trailer), ',', /*strip=*/true);
     if (arguments.size() == 1) AddTo(answer, _ResolveGetItemSingleArg(single, arguments[0], ctx));
   }
   return answer;

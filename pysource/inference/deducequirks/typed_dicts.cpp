@@ -2,6 +2,7 @@
 
 #include "pysource/inference/deducedtraits/details_store.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
+#include "pysource/text/source_pieces.hpp"
 
 HandlerAnswer _CTypedDictSupport::ResolveGetItem(const Answers& left_resolved, std::string_view trailer,
                                                  CInferContext& ctx, Consumed& consumed) {
@@ -17,11 +18,11 @@ HandlerAnswer _CTypedDictSupport::ResolveGetItem(const Answers& left_resolved, s
 }
 
 TextPiece _CTypedDictSupport::_KeyFromTrailer(std::string_view trailer) {
-  std::string_view literal = StripStr(WithoutBrackets(trailer));
+  std::string_view literal = StripStr(InsideBrackets(trailer));
   if (literal.size() < 2) return {};
   char quote = literal.front();
   if ((quote != '"' && quote != '\'') || literal.back() != quote) return {};
-  std::string_view key = WithoutBrackets(literal);
+  std::string_view key = InsideBrackets(literal);
   return key.find(quote) == key.npos && key.find('\\') == key.npos ? TextPiece(key) : TextPiece();
 }
 

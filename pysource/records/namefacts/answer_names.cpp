@@ -4,6 +4,7 @@
 #include "pysource/records/namefacts/fully_scoped_name.hpp"
 #include "pysource/records/namefacts/resolved_info.hpp"
 #include "pysource/records/placestash/placestash.hpp"
+#include "pysource/text/guards.hpp"
 
 namespace {
 
@@ -56,7 +57,7 @@ class Question {
   explicit Question(PyObject* engine) : context_(py::CallMethod(engine, py::Name<"NewContext">())) {}
   Question(const Question&) = delete;
   Question& operator=(const Question&) = delete;
-  void Done() { py::CallMethod(std::exchange(context_, {}).get(), py::Name<"Done">()); }
+  void Done() { py::Ask<"Done">(std::exchange(context_, {})); }
   ~Question() {  // after an error, which is what counts
     if (context_) py::Guard(0, [&] { return Done(), 0; }), PyErr_Clear();
   }
@@ -86,19 +87,19 @@ py::Object ShownName(PyObject* answer) {
 // "[:u/a.py int, T]" -> "[int, Any]". Empty when all of them allow anything.
 String _GetDisplaySubscripts(std::string_view subscripts, const Location& loc, const ScopeName& scope_name) {
   py::Object engine = FromAnalysisMgr<"fDeduceCore">();
-  py::Object typing = py::GetAttr(engine.get(), py::Name<"_fTypingGenericSupport">());
+  py::Object typing = py::Attr<"_fTypingGenericSupport">(engine);
   Question question(engine.get());
   std::string shown;
   bool all_anything = true;
   for (std::string_view item : SplitSubscripts(subscripts)) {
     Term term = FullyScopedName(loc, scope_name, item)->UnwrapAndPopPrefixes();
     shown += shown.empty() ? "[" : ", ";
-    if (py::IsTrue(py::CallMethod(typing.get(), py::Name<"IsAnything">(), term, question.context()).get())) {
+    if (py::Ask<"IsAnything", bool>(typing, term, question.context())) {
       shown += "Any";
       continue;
     }
-    py::Object result = py::CallMethod(engine.get(), py::Name<"ResolveToResult">(), term, question.context());
-    py::Object answer = FirstOf(py::GetAttr(result.get(), py::Name<"resolved">()).get());
+    py::Object result = py::Ask<"ResolveToResult">(engine, term, question.context());
+    py::Object answer = FirstOf(py::Attr<"resolved">(result).get());
     shown += (answer ? String(ShownName(answer.get())) : term->name).view();
     all_anything = false;
   }
@@ -109,10 +110,7 @@ String _GetDisplaySubscripts(std::string_view subscripts, const Location& loc, c
 std::pair<Term, char> CSingleResolvedInfo::GetDisplayName(bool include_subscripts) const {
   constexpr int kMaxNesting = 5;  // a type alias may hold itself
   static int nesting = 0;
-  struct Nested {
-    Nested() { ++nesting; }
-    ~Nested() { --nesting; }
-  } nested;
+  OneDeeper nested(nesting);
   Term shown = GetNamedTupleName();
   TextPiece subscripts = include_subscripts && nesting <= kMaxNesting && !shown ? Subscripts() : TextPiece();
   if (!shown) shown = GetDefinitionFullyScoped();

@@ -4,6 +4,7 @@
 #include "pysource/records/namefacts/records.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
+#include "pysource/text/source_pieces.hpp"
 
 py::Variable exprops;
 
@@ -149,7 +150,7 @@ bool IsAtomExpr(std::string_view s) {
 
 bool IsSingleNameToken(std::string_view text) {
   Py_ssize_t size = text.size();
-  return GetTokenTypeBuf(text.data(), 0, size) == kTokenId_NAME && GetTokenEndBuf(text.data(), size, 0, false) == size;
+  return StartsWithName(text) && GetTokenEndBuf(text.data(), size, 0, false) == size;
 }
 
 bool IsAfterNameTok(py::Str s, Py_ssize_t after_pos, Py_ssize_t end_pos) {

@@ -1,4 +1,5 @@
 // Operations on expression text as Python sees them.
+#include "binding/by_name.hpp"
 #include "pysource/records/namefacts/constants.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/namefacts/faces.hpp"
@@ -39,7 +40,7 @@ bool IsNamedTypingSymbol(PyObject* ibytes, PyObject* sym, Py_ssize_t start) {
 py::Object AppendToPossiblyNoneList(PyObject* current_list, PyObject* val) {
   py::Object list = current_list == Py_None ? py::MakeList() : py::Object::Share(current_list);
   if (PyList_CheckExact(list.get())) py::Append(list.get(), val);
-  else py::CallMethod(list.get(), py::Name<"append">(), val);
+  else py::Ask<"append">(list, val);
   return list;
 }
 py::Object CallOnPossiblyNoneSet(PyObject* current_set, PyObject* method, PyObject* argument) {

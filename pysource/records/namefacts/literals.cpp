@@ -2,8 +2,10 @@
 #include <charconv>
 #include <cmath>
 
+#include "binding/by_name.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
+#include "pysource/text/source_pieces.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 
 py::Variable NotAConstant;
@@ -14,7 +16,7 @@ namespace {
 class WithoutWarnings {
  public:
   WithoutWarnings() : context_(py::CallMethod(Warnings(), py::Name<"catch_warnings">())) {
-    py::CallMethod(context_.get(), py::Name<"__enter__">());
+    py::Ask<"__enter__">(context_);
     py::CallMethod(Warnings(), py::Name<"simplefilter">(), "ignore");
   }
   WithoutWarnings(const WithoutWarnings&) = delete;
@@ -42,14 +44,14 @@ py::Object ConstantValue(std::string_view source) {
   auto parse = [&] { return py::CallMethod(ast, py::Name<"parse">(), source, "<string>", "eval"); };
   bool has_escapes = source.find('\\') != std::string_view::npos;
   py::Object tree = has_escapes ? (WithoutWarnings(), parse()) : parse();
-  py::Object body = py::GetAttr(tree.get(), py::Name<"body">());
+  py::Object body = py::Attr<"body">(tree);
   int is_constant = PyObject_IsInstance(body.get(), constant);
   py::Check(is_constant);
-  return is_constant ? py::GetAttr(body.get(), py::Name<"value">()) : py::Object();
+  return is_constant ? py::Attr<"value">(body) : py::Object();
 }
 
 String ObjectForStringLiteral(std::string_view text) {
-  if (GetTokenTypeBuf(text.data(), 0, text.size()) != kTokenId_STRING) return {};
+  if (FirstTokenType(text) != kTokenId_STRING) return {};
   char quote = text[0];
   if (text.size() > 3 && (quote == '"' || quote == '\'') && text.find(quote, 1) == text.size() - 1 &&
       text.find('\\') == text.npos)

@@ -1,4 +1,5 @@
 // Resolved infos, kind filters and builtin names as Python sees them.
+#include "binding/by_name.hpp"
 #include "pysource/records/namefacts/faces.hpp"
 #include "pysource/records/namefacts/fully_scoped_name.hpp"
 #include "pysource/records/namefacts/resolved_info.hpp"
@@ -118,9 +119,8 @@ void RegisterInfo(py::Module& m) {
       .Method<&ReplaceFields>("_replace",
                               {{"ibytes", kept}, {"loc", kept}, {"scope_name", kept}, {"conditional", kept}})
       .Method<[](Info& info) { return py::MakeBytes(info.Prefix()); }>("Prefix")
-      .Method<[](Info& info, PyObject* prefixes) {
-        return py::CallMethod(info.ibytes.get(), py::Name<"startswith">(), prefixes);
-      }>("_HasPrefix", {{"prefixes"}})
+      .Method<[](Info& info, PyObject* prefixes) { return py::Ask<"startswith">(info.ibytes, prefixes); }>(
+          "_HasPrefix", {{"prefixes"}})
       .Method<&Info::IsDef>("IsDef")
       .Method<[](Info& info, PyObject* cls_name, bool exact) {
         return info.IsClass() && (cls_name == Py_None || ClassMatches(info, cls_name, exact));
@@ -175,8 +175,7 @@ void RegisterInfo(py::Module& m) {
       .Method<&Info::GetDefinitionFullyScoped>("GetDefinitionFullyScoped", {{"loc_cache", Py_None}})
       .Method<&Info::GetDisplayName>("GetDisplayName", {{"include_subscripts", true}})
       .Method<[](Info& info) {
-        py::Object make =
-            py::GetAttr(py::Import("pysource.namefacts").get(), py::Name<"SingleResolvedInfoWithScope">());
+        py::Object make = py::Attr<"SingleResolvedInfoWithScope">(py::Import("pysource.namefacts"));
         return py::MakeTuple(make, py::MakeTuple(py::Object(info.ibytes), py::Object(info.scope),
                                                  py::Object(info.conditional), py::ToPython(info.logical_i)));
       }>("__reduce__")

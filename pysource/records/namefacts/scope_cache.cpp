@@ -1,8 +1,10 @@
 #include "pysource/records/namefacts/scope_cache.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/records/namefacts/faces.hpp"
 #include "pysource/records/namefacts/scope_table.hpp"
 #include "pysource/records/placestash/placestash.hpp"
+#include "pysource/text/guards.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 #include "pysource/text/uncollected.hpp"
 
@@ -88,7 +90,7 @@ py::Ref<CScope> _CScopeCache::GetNormalized(PyObject* loc, PyObject* scope_name,
     return made_meanwhile;
   }
   scope->_cached_hash_value([&] { return py::Hash(key.get()); });
-  if (!_fRefCallback) _fRefCallback = py::GetAttr(self(), py::Name<"_CB_RefDealloc">());
+  if (!_fRefCallback) _fRefCallback = py::BoundMethod<"_CB_RefDealloc">(this);
   py::Object ref = LeaveToReferenceCount(py::Object::Take(PyWeakref_NewRef(scope.get(), _fRefCallback.get())));
   py::SetItem(_fScopeDict.get(), key.get(), ref.get());
   py::SetItem(_fWeakRefDict.get(), ref.get(), key.get());
@@ -172,10 +174,8 @@ bool _ClassifyStableLoc(const Location& loc) {
   // The location cache makes scopes while it answers: those count as not stable, which only costs tracking them.
   static bool is_classifying = false;
   if (!loc || is_classifying) return false;
-  struct Guard {
-    Guard() { is_classifying = true; }
-    ~Guard() { is_classifying = false; }
-  } guard;
+  is_classifying = true;
+  absl::Cleanup done = [] { is_classifying = false; };
   auto stash = GetLocCache();
   return stash->IsBuiltinLoc(loc) || stash->IsTypeshedPyi(loc) || stash->IsStdlibModule(loc);
 }

@@ -1,3 +1,4 @@
+#include "binding/by_name.hpp"
 #include "pysource/records/namefacts/disk_files.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/namefacts/faces.hpp"
@@ -143,9 +144,8 @@ void RegisterScopeNames(py::Module& m) {
     };
     return compare(Py_GT, 1) || (py::IsTrue(not_exist_ok) && compare(Py_EQ, 0));
   }>("_ByteCode_ValidOnDiskMtime", {{"disk_mtime"}, {"not_exist_ok"}});
-  m.Function<[](PyObject* loc) {
-    return py::CallMethod(py::GetAttr(loc, py::Name<"fUrl">()).get(), py::Name<"endswith">(), ".pyi");
-  }>("IsPyiFileloc", {{"loc"}});
+  m.Function<[](PyObject* loc) { return py::Ask<"endswith">(py::GetAttr(loc, py::Name<"fUrl">()), ".pyi"); }>(
+      "IsPyiFileloc", {{"loc"}});
 
   using Ops = _CScopeNameOps;
   const py::Args names = {{"name1"}, {"name2"}, {"ignore_index", false}, {"ignore_subscripts", false}};

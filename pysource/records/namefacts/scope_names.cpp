@@ -3,6 +3,7 @@
 #include "pysource/records/namefacts/constants.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
+#include "pysource/text/source_pieces.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 
 // ---- parts
@@ -256,7 +257,7 @@ static size_t SkipIndex(std::string_view text, size_t pos) {
 }
 
 bool IsSingleNameWithSuffixes(std::string_view text) {
-  if (GetTokenTypeBuf(text.data(), 0, text.size()) != kTokenId_NAME) return false;
+  if (!StartsWithName(text)) return false;
   size_t pos = SkipIndex(text, GetTokenEndBuf(text.data(), text.size(), 0, false));
   if (pos < text.size() && text[pos] == '[') {
     Py_ssize_t closing = FindNonNested(text, "]", pos + 1);

@@ -1,4 +1,5 @@
 // What a single location is, and which others make up a module with it.
+#include "binding/by_name.hpp"
 #include "pysource/records/placestash/answers.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 
@@ -58,8 +59,8 @@ bool CPlaceStash::ArePrimaryLocsEquivalent(const Location& loc1, const Location&
 
 py::Own<py::Tuple> CPlaceStash::GetPythonVersionTriple() {
   if (!_fPythonVersionTriple && fAnalysisFactory) {
-    py::Object config = py::GetAttr(fAnalysisFactory.get(), py::Name<"fPyConfig">());
-    _fPythonVersionTriple = py::As<py::Own<py::Tuple>>(py::GetAttr(config.get(), py::Name<"version_triple">()));
+    py::Object config = py::Attr<"fPyConfig">(fAnalysisFactory);
+    _fPythonVersionTriple = py::Attr<"version_triple", py::Own<py::Tuple>>(config);
   }
   return _fPythonVersionTriple;
 }

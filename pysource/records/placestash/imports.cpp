@@ -1,4 +1,5 @@
 // Where imports lead, and the modules that a package offers without one.
+#include "binding/by_name.hpp"
 #include "pysource/records/placestash/answers.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 
@@ -20,9 +21,7 @@ bool CPlaceStash::_CanResolve(const char* operation) const {
   return bool(fAnalysisFactory);
 }
 
-static Location ParentDir(const Location& loc) {
-  return Location(py::CallMethod(loc.OrNone(), py::Name<"GetParentDir">(), true));
-}
+static Location ParentDir(const Location& loc) { return Location(py::Ask<"GetParentDir">(loc, true)); }
 
 Location CPlaceStash::_GetPackageLoc(const Location& mod_loc) {
   return mod_loc ? RememberedEvenIfNone(_fPkgLocForModLoc, mod_loc, [&] { return ParentDir(mod_loc); }) : Location();
@@ -56,7 +55,7 @@ void CPlaceStash::_AddModulesOfFolder(const Location& init_loc, const py::ListOf
   Location folder = ParentDir(init_loc);
   if (!folder) return;
   auto [modules, packages] = py::As<std::pair<py::Object, py::Object>>(_Ask<"ListAllModuleNamesInDir">(folder));
-  for (const String& name : py::As<OrderedSet<String>>(py::CallMethod(modules.get(), py::Name<"union">(), packages)))
+  for (const String& name : py::Ask<"union", OrderedSet<String>>(modules, packages))
     if (name != "__init__") pairs.Append({init_loc, name});
 }
 
@@ -77,8 +76,8 @@ py::Object CPlaceStash::_GetImplicitPackageInfo(const Location& mod_loc) {
   py::ListOf<ImplicitImport> pairs = GetImplicitImportPairs(mod_loc);
   if (pairs.empty()) return {};
   if (py::Object known = _fImplicitPackageInfoCache.Get(mod_loc); !known.IsNone()) return known;
-  py::Object blockfacts = py::GetAttr(py::Import("pysource").get(), py::Name<"blockfacts">());
-  py::Object facts = py::CallMethod(blockfacts.get(), py::Name<"CreateImplicitImportsInfo">(), mod_loc, pairs);
+  py::Object blockfacts = py::Attr<"blockfacts">(py::Import("pysource"));
+  py::Object facts = py::Ask<"CreateImplicitImportsInfo">(blockfacts, mod_loc, pairs);
   _fImplicitPackageInfoCache.Set(mod_loc, facts);
   return facts;
 }

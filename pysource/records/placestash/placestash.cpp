@@ -1,14 +1,16 @@
 // The location cache as an object: its beginning and end, and how the process finds it.
 #include "pysource/records/placestash/placestash.hpp"
 
+#include "binding/by_name.hpp"
+
 void CPlaceStash::Init(const py::Object& ana_mgr) {
   CDestroyable::Init();
   _fAnaMgr = py::Object::ShareUnlessNone(ana_mgr.OrNone());
   fAnalysisFactory = {};
   if (_fAnaMgr) {
-    fAnalysisFactory = py::Object::ShareUnlessNone(py::GetAttr(ana_mgr.get(), py::Name<"fAnalysisFactory">()).get());
-    py::Object clear = py::CallMethod(py::Import("vexabase.timeout").get(), py::Name<"NoArgCallback">(),
-                                      py::GetAttr(self(), py::Name<"_CB_ImportResolutionChanged">()));
+    fAnalysisFactory = py::Object::ShareUnlessNone(py::Attr<"fAnalysisFactory">(ana_mgr).get());
+    py::Object clear =
+        py::Ask<"NoArgCallback">(py::Import("vexabase.timeout"), py::BoundMethod<"_CB_ImportResolutionChanged">(this));
     _Ask<"connect_while_alive">("import-resolution-changed", clear, self());
   }
   Clear();
@@ -49,7 +51,7 @@ static py::Object GetAnalysisMgrIfAny() {
     manager = py::Import("pysource.manager");
   }
   PyObject* check = Py_False;
-  py::Object get = py::GetAttr(manager.get(), py::Name<"GetAnalysisMgr">());
+  py::Object get = py::Attr<"GetAnalysisMgr">(manager);
   return py::Object::Take(PyObject_Vectorcall(get.get(), &check, 0, keywords.get()));
 }
 
@@ -57,11 +59,11 @@ py::Ref<CPlaceStash> FindLocCache() {
   if (_gLocCache) return py::Ref<CPlaceStash>(_gLocCache.value);
   py::Object mgr = GetAnalysisMgrIfAny();
   if (mgr.IsNone()) return {};
-  auto cache = py::As<py::Ref<CPlaceStash>>(py::GetAttr(mgr.get(), py::Name<"fLocCache">()));
+  auto cache = py::Attr<"fLocCache", py::Ref<CPlaceStash>>(mgr);
   if (!cache || cache->destroyed()) return cache;  // nothing would tell when to forget it
   _gLocCache = cache;
-  py::Object invalidate = py::GetAttr(py::Import("pysource.placestash").get(), py::Name<"_InvalidateLocCache">());
-  py::CallMethod(cache.get(), py::Name<"connect">(), "destroy", invalidate);
+  py::Object invalidate = py::Attr<"_InvalidateLocCache">(py::Import("pysource.placestash"));
+  py::Ask<"connect">(cache, "destroy", invalidate);
   return cache;
 }
 

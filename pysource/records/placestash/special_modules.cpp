@@ -1,4 +1,5 @@
 // The modules that the analysis knows by name: the builtins, typing and types. And the answers made ready in them.
+#include "binding/by_name.hpp"
 #include "pysource/records/placestash/answers.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 #include "pysource/text/quickreach/quickreach.hpp"
@@ -14,7 +15,7 @@ void CPlaceStash::_FetchBuiltinLocs() {
   Location main(_Ask<"FindBuiltinsLoc">());
   if (!main) return;
   _fBuiltinLoc = main;
-  py::Object name = py::GetAttr(fAnalysisFactory.OrNone(), py::Name<"fBuiltinModName">());
+  py::Object name = py::Attr<"fBuiltinModName">(fAnalysisFactory);
   py::SetOf<Location> all = SetOfLocations(_Ask<"GetAllLocsForName">(name, nullptr, false));
   all.Add(main);
   _fAllBuiltinLocs = std::move(all);
@@ -97,15 +98,15 @@ struct ResolvedClass {
 
 // The engine lies on a later floor, so it and its contexts are reached by name.
 ResolvedClass ResolveClass(const py::Object& mgr, const Term& term, const py::Object& ctx) {
-  py::Object engine = py::GetAttr(mgr.OrNone(), py::Name<"fDeduceCore">());
-  py::Object result = py::CallMethod(engine.get(), py::Name<"ResolveToResult">(), term, ctx);
+  py::Object engine = py::Attr<"fDeduceCore">(mgr);
+  py::Object result = py::Ask<"ResolveToResult">(engine, term, ctx);
   ResolvedClass found;
-  for (const Answer& answer : py::As<Answers>(py::GetAttr(result.get(), py::Name<"resolved">())))
+  for (const Answer& answer : py::Attr<"resolved", Answers>(result))
     if (answer->IsClass()) {
       found.scope = answer->GetDefinedScope();
       break;
     }
-  found.is_final = !py::IsTrue(py::GetAttr(ctx.get(), py::Name<"fIncomplete">()).get());
+  found.is_final = !py::Attr<"fIncomplete", bool>(ctx);
   return found;
 }
 
@@ -117,10 +118,10 @@ ResolvedClass ResolveClassInIsolation(const py::Object& mgr, const Term& term, P
   try {
     found = ResolveClass(mgr, term, child);
   } catch (...) {
-    py::CallMethod(child.get(), py::Name<"Done">());
+    py::Ask<"Done">(child);
     throw;
   }
-  py::CallMethod(child.get(), py::Name<"Done">());
+  py::Ask<"Done">(child);
   return found;
 }
 

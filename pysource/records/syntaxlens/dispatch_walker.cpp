@@ -2,19 +2,17 @@
 #include "pysource/records/syntaxlens/syntax_errors.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 #include "pysource/records/syntaxlens/walker.hpp"
+#include "pysource/text/guards.hpp"
 
 // ---- what all walkers have in common
 
 void LineWalker::RunWalk(CStmtSpan* logical, const std::function<void()>& visit) {
   if (_fLogical) py::Raise(PyExc_ValueError, "Only one logical may be walked at a time");
-  struct End {
-    LineWalker& walker;
-    ~End() {
-      walker._fLogical = {};
-      walker._fVisitCount = walker._fRecurseCount = 0;
-      walker.text_size_ = 0;
-    }
-  } end{*this};
+  absl::Cleanup end = [this] {
+    _fLogical = {};
+    _fVisitCount = _fRecurseCount = 0;
+    text_size_ = 0;
+  };
   _fLogical = py::Ref<CStmtSpan>(logical);
   try {
     visit();

@@ -1,10 +1,12 @@
 #include "pysource/records/syntaxlens/hint_walker.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
 #include "pysource/records/syntaxlens/drafts.hpp"
 #include "pysource/records/syntaxlens/syntax_errors.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 #include "pysource/text/codelexer/token_ids.hpp"
+#include "pysource/text/guards.hpp"
 #include "pysource/text/stmtspan/token_lists.hpp"
 
 static constexpr std::string_view kHintMark = "type:";
@@ -23,13 +25,10 @@ void CTypeHintWalker::Init(PyObject* version_triple, PyObject* grammar_file, CNo
 
 void CTypeHintWalker::Walk(CNode* node, CStmtSpan* logical, bool first_in_def) {
   if (!logical) py::NoneHasNo("fTokTypes");
-  struct End {
-    CTypeHintWalker& walker;
-    ~End() {
-      walker._fCommentHintCount = 0;
-      walker.text_size_ = 0;
-    }
-  } end{*this};
+  absl::Cleanup end = [this] {
+    _fCommentHintCount = 0;
+    text_size_ = 0;
+  };
   const Py_ssize_t count = Items(logical->fTokTypes.OrNone()).size();
   for (Py_ssize_t i = 0; i < count; ++i)
     if (logical->TokenId(i) == kTokenId_COMMENT)
@@ -37,10 +36,7 @@ void CTypeHintWalker::Walk(CNode* node, CStmtSpan* logical, bool first_in_def) {
   if (node) return CDispatchWalker::Walk(node, logical, first_in_def);
   if (!_fCommentHintCount) return;
 
-  struct Release {
-    CTypeHintWalker& walker;
-    ~Release() { walker._fLogical = {}; }
-  } release{*this};
+  absl::Cleanup release = [this] { _fLogical = {}; };
   _fLogical = py::Ref<CStmtSpan>(logical);
   Py_ssize_t tok_i = _FindComment(0, *logical);
   if (tok_i < 0 || !first_in_def) return;
@@ -202,8 +198,7 @@ static Py_ssize_t ColumnOf(PyObject* context, const CStmtSpan& line) {
 }
 
 py::Ref<CNode> CTypeHintWalker::_ParseHint(std::string_view hint, Py_ssize_t tok_i, bool call_general_node_walker) {
-  py::Object lines =
-      py::CallMethod(ModuleGlobal(py::Name<"utils">()).get(), py::Name<"GetLogicalsFromText">(), py::MakeStr(hint));
+  py::Object lines = py::Ask<"GetLogicalsFromText">(ModuleGlobal(py::Name<"utils">()), py::MakeStr(hint));
   if (py::Length(lines.get()) != 1) return {};
   py::Object line = py::Object::Take(PySequence_GetItem(lines.get(), 0));
   auto* logical = py::Convert<CStmtSpan*>::From(line.get(), nullptr);

@@ -2,6 +2,7 @@
 
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 #include "pysource/text/codelexer/token_ids.hpp"
+#include "pysource/text/guards.hpp"
 
 void CMatchCaseStatementParser::Init(CPGenParserImpl* pgen_parser) {
   if (!pgen_parser) py::NoneHasNo("_fNodeFactory");
@@ -55,14 +56,11 @@ py::Ref<CNode> CMatchCaseStatementParser::ParseHeader(const TokenRun& line,
                                                       py::Ref<CNode> (CMatchCaseStatementParser::*parse)()) {
   if (line.begin > 0 || !line.positions || line.positions == Py_None) return {};  // a part of a line
   if (_fToks || _fPositions) py::Raise(PyExc_AssertionError);  // by Python code that runs within a parse
-  struct Reset {
-    CMatchCaseStatementParser& parser;
-    ~Reset() {
-      parser._fToks = {};
-      parser._fPositions = {};
-      parser.toks_ = parser.line_ = {};
-    }
-  } reset{*this};
+  absl::Cleanup reset = [this] {
+    _fToks = {};
+    _fPositions = {};
+    toks_ = line_ = {};
+  };
   line_ = line;
   index_in_line_ = FindKept(line);
   py::Object texts = py::Object::Take(PyTuple_New(line.end()));

@@ -3,6 +3,7 @@
 #include "pysource/records/syntaxlens/match_case.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 #include "pysource/text/codelexer/token_ids.hpp"
+#include "pysource/text/guards.hpp"
 
 template <class T>
 static py::Ref<CNode> Make(NodeList children) {
@@ -12,12 +13,8 @@ static py::Ref<CNode> Make(NodeList children) {
 }
 
 py::Ref<CNode> CMatchCaseStatementParser::_NodeForPattern(Py_ssize_t start_i, Py_ssize_t end_i, bool allow_as) {
-  struct Depth {
-    int& depth;
-    explicit Depth(int& d) : depth(d) { ++depth; }
-    ~Depth() { --depth; }
-  } nested(depth_);
-  if (nested.depth > kMaxNodeDepth) RaiseAt(start_i);
+  OneDeeper nested(depth_);
+  if (depth_ > kMaxNodeDepth) RaiseAt(start_i);
   std::string_view first = toks_[start_i];
   int id = IdAt(start_i);
 

@@ -1,3 +1,4 @@
+#include "binding/by_name.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
 #include "pysource/records/syntaxlens/syntax_errors.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
@@ -7,7 +8,7 @@ py::Variable kPy2DefaultGrammar, kPy3DefaultGrammar;
 py::Variable kListInstanceName, kDictInstanceName, kSetInstanceName, kTupleInstanceName, kStringInstanceName,
     kUnicodeInstanceName, kBytesInstanceName, kIntLiteralName, kFloatLiteralName;
 
-py::Object ModuleGlobal(PyObject* name) { return py::GetAttr(py::Import("pysource.syntaxlens").get(), name); }
+py::Object ModuleGlobal(PyObject* name) { return py::GetAttr(py::Loaded<"pysource.syntaxlens">().get(), name); }
 
 static void AddConstants(py::Module& m) {
   m.Add("kPy2DefaultGrammar", kPy2DefaultGrammar);

@@ -11,7 +11,7 @@ void CNodeFactory::Init(PyObject* gram, PyObject* cls_for_nodetype, PyObject* ke
   py::Object rule_names = py::GetAttr(gram, py::Name<"number2symbol">()), infos = py::MakeList();
   int number = 0;
   for (py::Object cls : py::Each(cls_for_nodetype)) {
-    py::Object name = py::CallMethod(rule_names.get(), py::Name<"get">(), number);
+    py::Object name = py::Ask<"get">(rule_names, number);
     if (name.IsNone()) name = py::CallMethod(tok_number2name, py::Name<"get">(), number);
     py::Append(infos.get(), py::New<CNodeClassInfo>(cls, number++, py::Own<py::Str>(name)).get());
   }

@@ -3,6 +3,7 @@
 #include "binding/by_name.hpp"
 #include "pysource/records/namefacts/token_joiner.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
+#include "pysource/text/guards.hpp"
 
 void CNodeToTextConverter::Init(bool include_bracket_text, bool include_string_contents, bool include_arg_text) {
   _fIncludeBracketText = include_bracket_text;
@@ -18,7 +19,7 @@ static py::Variable gNamefacts, gJoinTokens;
 
 void FindJoinTokens() {
   gNamefacts = py::Import("pysource.namefacts");
-  gJoinTokens = py::GetAttr(gNamefacts.get(), py::Name<"JoinTokens">());
+  gJoinTokens = py::Attr<"JoinTokens">(gNamefacts);
 }
 
 // What Python code has put in place of the function that joins; empty while nothing has.
@@ -32,11 +33,7 @@ bool CNodeToTextConverter::WriteNode(std::string& out, CNode* node, TextOptions 
     py::Print("Exceeded max depth in TextForNode()");
     return false;
   }
-  struct Level {
-    Py_ssize_t& depth;
-    explicit Level(Py_ssize_t& depth) : depth(depth) { ++depth; }
-    ~Level() { --depth; }
-  } level(_fRecursionDepth);
+  OneDeeper level(_fRecursionDepth);
   size_t begin = out.size();
   bool written = WriteNodeWithin(out, node, options);
   if (!written) out.resize(begin);

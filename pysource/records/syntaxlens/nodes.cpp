@@ -128,7 +128,7 @@ py::Ref<CNode> CNode::GetChild(Py_ssize_t child_i) {
 }
 
 static py::Object ClassName(const CNode& node) {
-  return py::GetAttr(py::GetAttr(node.self(), py::Name<"__class__">()).get(), py::Name<"__name__">());
+  return py::Attr<"__name__">(py::GetAttr(node.self(), py::Name<"__class__">()));
 }
 
 py::Object CNode::GetStateName() { return fClsInfo ? fClsInfo->fName : ClassName(*this); }

@@ -1,8 +1,11 @@
 #include "pysource/records/syntaxlens/parser.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/records/syntaxlens/match_case.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
+#include "pysource/text/guards.hpp"
+#include "pysource/text/source_pieces.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 
 LineError CPGenAnalyzer::AnalyzeSingleLogical(CStmtSpan*, bool, bool) { py::Raise(PyExc_NotImplementedError); }
@@ -10,7 +13,7 @@ LineError CPGenAnalyzer::AnalyzeSingleLogical(CStmtSpan*, bool, bool) { py::Rais
 // ---- tokens
 
 int TokenIdOf(std::string_view text) {
-  int id = GetTokenTypeBuf(text.data(), 0, Py_ssize_t(text.size()));
+  int id = FirstTokenType(text);
   // Text that the tokenizer could not read is marked by a word in "<>".
   if (id == kTokenId_LESS && text.size() > 2 && text.starts_with(py::ViewStr(kErrorTokenPrefix.get())))
     return kTokenId_ERRORTOKEN;
@@ -113,13 +116,9 @@ py::Ref<CNode> CPGenParserImpl::ParseToksToNode(const TokenRun& toks, bool in_as
 py::Ref<CNode> CPGenParserImpl::_ParseToksToNodeImpl(const TokenRun& toks, bool in_async_def) {
   if (!parser_ || !_fNodeFactory) py::Raise(PyExc_AssertionError);
   if (toks.end() == 0) return {};
-  struct Use {  // a node class written in Python runs its __init__ within the parse
-    bool& parsing;
-    explicit Use(bool& is_parsing) : parsing(is_parsing) {
-      if (std::exchange(parsing, true)) py::Raise(PyExc_RuntimeError, "The parser is at work on another line");
-    }
-    ~Use() { parsing = false; }
-  } use(parsing_);
+  // A node class written in Python runs its __init__ within the parse.
+  if (std::exchange(parsing_, true)) py::Raise(PyExc_RuntimeError, "The parser is at work on another line");
+  absl::Cleanup done = [this] { parsing_ = false; };
   parser_->beginparse(file_input_);
   bool is_decorator = FeedTokens(toks, in_async_def || _fAsyncAlwaysKeyword);
   py::Object root = parser_->getresult();
@@ -212,10 +211,6 @@ py::Ref<CNode> CPGenParserImpl::TakeStatement(py::Ref<CNode> root, bool is_decor
 
 // ---- construction
 
-static py::Object ModuleAttribute(const char* module, PyObject* name) {
-  return py::GetAttr(py::Import(module).get(), name);
-}
-
 static py::Object MakeTokenNames() {
   py::Object names = py::MakeDict();
 #define ADD_NAME(name, id, text) py::SetItem(names.get(), py::ToPython(id).get(), py::Name<#name>());
@@ -226,7 +221,7 @@ static py::Object MakeTokenNames() {
 
 static py::Object MakeOperatorNumbers() {
   py::Object numbers =
-      py::Object::Take(PyDict_Copy(ModuleAttribute("external.lib2to3.pgen2.grammar", py::Name<"opmap">()).get()));
+      py::Object::Take(PyDict_Copy(py::Attr<"opmap">(py::Loaded<"external.lib2to3.pgen2.grammar">()).get()));
   auto set = [&](PyObject* text, int id) { py::SetItem(numbers.get(), text, py::ToPython(id).get()); };
   set(py::Name<"...">(), kTokenId_ELLIPSIS);
   set(py::Name<"->">(), kTokenId_RARROW);
@@ -240,10 +235,10 @@ void CPGenParserImpl::Init(PyObject* version_triple, PyObject* grammar_file, PyO
   CPGenAnalyzer::Init(py3_grammar);
   py::Object path = py::Object::Share(grammar_file);
   if (!py::ViewStr(grammar_file).starts_with('/'))
-    path = py::Call(ModuleAttribute("config", py::Name<"GetVexaFilename">()).get(),
+    path = py::Call(py::Attr<"GetVexaFilename">(py::Loaded<"config">()).get(),
                     py::Object::Take(PyUnicode_FromFormat("resources/pgen-grammars/%U", grammar_file)));
   py::Object words = py::Object::Share(keyword_seq);
-  if (words.IsNone()) words = ModuleAttribute("keyword", py::Name<"kwlist">());
+  if (words.IsNone()) words = py::Attr<"kwlist">(py::Loaded<"keyword">());
   py::Object token_names = MakeTokenNames(), operators = MakeOperatorNumbers();
   grammar_ = grammarforge::MakeGrammar(path.get(), token_names.get(), operators.get());
   _fVersionTriple = py::Convert<py::Own<py::Tuple>>::From(version_triple, nullptr);
@@ -272,7 +267,7 @@ py::Object CPGenParserImpl::_BuildClsForStateList() {
   for (py::Object value : py::Each(py::Object::Take(PyDict_Values(PyModule_GetDict(module.get()))).get())) {
     if (!PyType_Check(value.get()) || !PyType_IsSubtype(reinterpret_cast<PyTypeObject*>(value.get()), py::type<CNode>))
       continue;
-    for (py::Object rule : py::Each(py::GetAttr(value.get(), py::Name<"kSupportedRules">()).get())) {
+    for (py::Object rule : py::Each(py::Attr<"kSupportedRules">(value).get())) {
       std::string_view text = py::ViewStr(rule.get());
       text = text.substr(0, text.find(':'));
       text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));

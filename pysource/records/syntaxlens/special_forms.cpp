@@ -4,6 +4,7 @@
 #include "pysource/records/syntaxlens/parser.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 #include "pysource/text/codelexer/token_ids.hpp"
+#include "pysource/text/guards.hpp"
 
 namespace {
 
@@ -169,12 +170,8 @@ py::Ref<CNode> CPGenParserImpl::_CreateSingleTypeParameterNode(const TokenRun& t
 
 py::Ref<CNode> CPGenParserImpl::_ParseSliceOfToksToNode(const TokenRun& toks, bool in_async_def, Py_ssize_t start,
                                                         Py_ssize_t stop, bool raise) {
-  struct Depth {
-    int& depth;
-    explicit Depth(int& d) : depth(d) { ++depth; }
-    ~Depth() { --depth; }
-  } nested(slice_depth_);
-  if (toks.Next(start - 1) >= stop || nested.depth > kMaxNodeDepth) {
+  OneDeeper nested(slice_depth_);
+  if (toks.Next(start - 1) >= stop || slice_depth_ > kMaxNodeDepth) {
     if (raise) RaiseSyntaxErrorAt(start);
     return {};
   }

@@ -1,5 +1,6 @@
 #include "pysource/records/syntaxlens/syntax_errors.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 
@@ -39,7 +40,7 @@ static Place FindPlace(PyObject* logical, PyObject* context, PyObject* pos_info_
 py::Object CreateSyntaxError(PyObject* msg, PyObject* logical, PyObject* context, PyObject* pos_info_in_tok) {
   Place place = FindPlace(logical, context, pos_info_in_tok);
   py::Object probe = py::Import("pysource.stmtprobe");
-  py::Object text = py::CallMethod(probe.get(), py::Name<"TextFromTokens">(), logical);
+  py::Object text = py::Ask<"TextFromTokens">(probe, logical);
   py::Object details =
       py::MakeTuple(py::ToPython("<string>"), py::ToPython(place.row + 1), py::ToPython(place.column + 1), text);
   return py::Call(PyExc_SyntaxError, msg, details);

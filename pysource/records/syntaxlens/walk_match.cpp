@@ -1,4 +1,5 @@
 // Match statements, type parameters and type aliases.
+#include "binding/by_name.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
 #include "pysource/records/syntaxlens/drafts.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
@@ -37,7 +38,7 @@ void CNodeWalker::_VisitTypeParameter(CTypeParameter& type_param) {
   };
   py::Object bound = read(type_param.GetSpecNode()), default_value = read(type_param.GetDefaultNode());
   py::Object stmtspan = ModuleGlobal(py::Name<"stmtspan">());
-  if (!py::IsTrue(py::CallMethod(stmtspan.get(), py::Name<"IsScopeStartLogical">(), _fLogical).get())) return;
+  if (!py::Ask<"IsScopeStartLogical", bool>(stmtspan, _fLogical)) return;
   py::Object record = PackedOps().PackTypeParameter(type_param.GetPrefix().get(), bound.get(), default_value.get());
   AddParameterRecord(name, record);
 }

@@ -3,6 +3,7 @@
 #include "pysource/records/namefacts/namefacts.hpp"
 #include "pysource/records/syntaxlens/drafts.hpp"
 #include "pysource/records/syntaxlens/syntax_errors.hpp"
+#include "pysource/text/guards.hpp"
 
 // ---- a walk
 
@@ -16,10 +17,7 @@ void CNodeWalker::Init(PyObject* version_triple) {
 void CNodeWalker::Walk(CNode* node, CStmtSpan* logical) {
   if (!node && !_fLogical) return;
   RunWalk(logical, [this, node] {
-    struct End {
-      CNodeWalker& walker;
-      ~End() { walker._fLoadedNames.Clear(); }
-    } end{*this};
+    absl::Cleanup end = [this] { _fLoadedNames.Clear(); };
     _fLoadNameContext = true;
     _fStoreWithinSubExpr = false;
     _VisitNode(node);
@@ -102,16 +100,11 @@ void CNodeWalker::_RaiseIfNotInstance(CNode* node, PyObject* cls) {
   if (!py::IsInstance(object, cls)) py::Raise(PyExc_ValueError, "Node is not a %R: %R", cls, object);
 }
 
-// Restores the context when the visit ends.
 void CNodeWalker::VisitInContext(CNode* node, bool load, bool within_sub_expr) {
-  struct Context {
-    CNodeWalker& walker;
-    bool load = walker._fLoadNameContext, within_sub_expr = walker._fStoreWithinSubExpr;
-    ~Context() {
-      walker._fLoadNameContext = load;
-      walker._fStoreWithinSubExpr = within_sub_expr;
-    }
-  } before{*this};
+  absl::Cleanup restore = [this, load = _fLoadNameContext, within_sub_expr = _fStoreWithinSubExpr] {
+    _fLoadNameContext = load;
+    _fStoreWithinSubExpr = within_sub_expr;
+  };
   _fLoadNameContext = load;
   _fStoreWithinSubExpr = within_sub_expr;
   _VisitNode(node);

@@ -3,42 +3,36 @@
 #include "binding/by_name.hpp"
 #include "pysource/text/stmtspan/stmtspan.hpp"
 
-bool FileLogicalCache::Update() const { return py::As<bool>(py::CallMethod(OrNone(), py::Name<"Update">())); }
+bool FileLogicalCache::Update() const { return py::Ask<"Update", bool>(*this); }
 
-Logicals FileLogicalCache::List() const { return py::As<Logicals>(py::GetAttr(OrNone(), py::Name<"_fLogicalList">())); }
+Logicals FileLogicalCache::List() const { return py::Attr<"_fLogicalList", Logicals>(*this); }
 
 Py_ssize_t FileLogicalCache::IndexForLineno(Py_ssize_t lineno) const {
-  return py::As<Py_ssize_t>(py::CallMethod(OrNone(), py::Name<"_IndexForLineno">(), lineno));
+  return py::Ask<"_IndexForLineno", Py_ssize_t>(*this, lineno);
 }
 
-py::Object FileLogicalCache::MatchedDiskMTime() const { return py::GetAttr(OrNone(), py::Name<"fMatchedDiskMTime">()); }
+py::Object FileLogicalCache::MatchedDiskMTime() const { return py::Attr<"fMatchedDiskMTime">(*this); }
 
-py::Object FileLogicalCache::EOLBlindChecksum() const {
-  return py::CallMethod(OrNone(), py::Name<"GetEOLBlindChecksum">());
-}
+py::Object FileLogicalCache::EOLBlindChecksum() const { return py::Ask<"GetEOLBlindChecksum">(*this); }
 
 void FileLogicalCache::ConnectModified(PyObject* scanner) const {
-  py::CallMethod(OrNone(), py::Name<"connect_while_alive">(), py::Name<"modified">(),
-                 py::GetAttr(scanner, py::Name<"_CB_LogicalCacheModified">()), scanner);
+  py::Ask<"connect_while_alive">(*this, py::Name<"modified">(),
+                                 py::GetAttr(scanner, py::Name<"_CB_LogicalCacheModified">()), scanner);
 }
 
 FileAnalysis FileAnalysis::Of(const Location& loc) {
   return py::Ask<"GetAnalysisForLoc", FileAnalysis>(py::Loaded<"pysource.utils">(), loc);
 }
 
-bool FileAnalysis::UpdateFromCache() const {
-  return py::As<bool>(py::CallMethod(OrNone(), py::Name<"UpdateFromCache">()));
-}
+bool FileAnalysis::UpdateFromCache() const { return py::Ask<"UpdateFromCache", bool>(*this); }
 
-FileLogicalCache FileAnalysis::LogicalCache() const {
-  return FileLogicalCache(py::GetAttr(OrNone(), py::Name<"fLogicalCache">()));
-}
+FileLogicalCache FileAnalysis::LogicalCache() const { return FileLogicalCache(py::Attr<"fLogicalCache">(*this)); }
 
 Logical FileAnalysis::ScopeDefFor(const ScopeName& full_name) const {
-  return py::As<Logical>(py::CallMethod(OrNone(), py::Name<"_GetScopeDefForFullName">(), full_name));
+  return py::Ask<"_GetScopeDefForFullName", Logical>(*this, full_name);
 }
 
 void FileAnalysis::SaveParseError(CStmtSpan& logical, py::Object error) const {
   std::vector<std::pair<Logical, py::Object>> errors = {{Logical(&logical), std::move(error)}};
-  py::CallMethod(OrNone(), py::Name<"SaveParseErrors">(), errors);
+  py::Ask<"SaveParseErrors">(*this, errors);
 }

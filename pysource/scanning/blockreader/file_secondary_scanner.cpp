@@ -10,8 +10,6 @@ namespace {
 
 constexpr int kMaxScansOfScope = 20;  // a backstop: the planner's policy allows far fewer
 
-bool HasEnded(const ScanState& state) { return state == kFinishedScanning || state == kScanAbandoned; }
-
 }  // namespace
 
 void CWholeFileSecondaryScanner::Init(Location loc, String scan_name, py::Ref<CLogger> log) {

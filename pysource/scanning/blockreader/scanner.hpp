@@ -24,6 +24,8 @@ inline constinit NamedScanState kScanAbandoned;    // the text changed under the
 inline constinit NamedScanState kTimedOut;         // these two are answers of Scan, and never a scanner's state
 inline constinit NamedScanState kWaitingForScans;  // see GetNeedsScanLocs
 
+inline bool HasEnded(const ScanState& state) { return state == kFinishedScanning || state == kScanAbandoned; }
+
 class CScanner : public CDestroyable {
  public:
   virtual ScanState Scan(double end_time);  // goes on where the last call stopped

@@ -117,7 +117,7 @@ bool CSingleScopeSecondaryScanner::ScanItem(const WorkItem& item, CInferContext&
 
 ScanRequests CSingleScopeSecondaryScanner::_PrimaryScansNeeded(CInferContext& ctx) {
   if (!ctx.NeedsScans()) return {};
-  const auto primary = py::As<String>(py::GetAttr(Shared().fAnalysisMgr.OrNone(), py::Name<"fPrimaryScanName">()));
+  const auto primary = py::Attr<"fPrimaryScanName", String>(Shared().fAnalysisMgr);
   ScanRequests needed = ctx.NeededScans();
   needed.RemoveIf([&](const ScanRequest& request) { return request.scan_name != primary; });
   return needed;

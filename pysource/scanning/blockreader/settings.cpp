@@ -1,6 +1,7 @@
 #include "pysource/scanning/blockreader/settings.hpp"
 
 #include "binding/by_name.hpp"
+#include "pysource/text/statistics.hpp"
 
 py::Variable _gDbgScanStats, _gDbgSeenCalled, _gDbgSeenArgs;
 
@@ -20,10 +21,7 @@ void _DbgSetScanStats(PyObject* stats) {
 }
 
 void _DbgCountScanHit(PyObject* event) {
-  py::Object stats = _gDbgScanStats, key = py::MakeTuple(py::ToPython("scan-dup"), py::Object::Share(event));
-  py::Object before = py::CallMethod(stats.OrNone(), py::Name<"get">(), key, 0);
-  py::Object count = py::Object::Take(PyNumber_Add(before.get(), py::ToPython(1).get()));
-  py::Check(PyObject_SetItem(stats.get(), key.get(), count.get()));
+  AddToStatistic(_gDbgScanStats, std::pair("scan-dup", py::Object::Share(event)));
 }
 
 void _DbgCountScanEvent(PyObject* event, PyObject* seen, PyObject* key) {

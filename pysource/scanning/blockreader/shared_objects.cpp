@@ -16,8 +16,7 @@ void _CSharedObjectsForSecondaryScanners::Init(py::Object ana_mgr) {
   const py::Object manager = fAnalysisMgr = ana_mgr.IsNone() ? AnalysisMgr() : std::move(ana_mgr);
   auto of_manager = [&](PyObject* name) { return py::GetAttr(manager.get(), name); };
   fInfoCache = py::As<py::Ref<CInfoCache>>(of_manager(py::Name<"fInfoCache">()));
-  fDeduceCore = py::As<py::Ref<CDeduceCore>>(
-      py::GetAttr(of_manager(py::Name<"fDeduceCore">()).get(), py::Name<"_fNativeEngine">()));
+  fDeduceCore = py::Attr<"_fNativeEngine", py::Ref<CDeduceCore>>(of_manager(py::Name<"fDeduceCore">()));
   fTypingSupport = fDeduceCore.For("_fTypingGenericSupport")._fTypingGenericSupport;
   fDetailsStore = fDeduceCore->_fDetailsStore;
   fLocCache = fDeduceCore->_fLocCache;

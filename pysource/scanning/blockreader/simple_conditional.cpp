@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "binding/by_name.hpp"
 #include "pysource/records/namefacts/token_joiner.hpp"
 #include "pysource/scanning/blockreader/scope_logicals.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
+#include "pysource/text/source_pieces.hpp"
 
 namespace {
 
@@ -26,15 +28,14 @@ bool ComparesVersion(Condition tokens) {  // what follows sys.version_info: [:2]
 }
 
 bool TestsAttribute(Condition tokens) {
-  auto id = [&](size_t i) { return GetTokenTypeBuf(tokens[i].data(), 0, tokens[i].size()); };
+  auto id = [&](size_t i) { return FirstTokenType(tokens[i]); };
   return tokens.size() >= 5 && tokens[0] == "hasattr" && tokens[1] == "(" && tokens.back() == ")" &&
          id(2) == kTokenId_NAME && id(4) == kTokenId_STRING;
 }
 
 bool Parses(Condition tokens, const _CPerFileInfo& file) {
   try {
-    return py::As<bool>(py::CallMethod(file.fPGenAnalyzer.OrNone(), py::Name<"ParseTokenListToNode">(),
-                                       py::ListOf<std::string_view>::Of(tokens), false));
+    return py::Ask<"ParseTokenListToNode", bool>(file.fPGenAnalyzer, py::ListOf<std::string_view>::Of(tokens), false);
   } catch (const py::Error& error) {
     if (!error.Is(PyExc_Exception)) throw;
     return false;

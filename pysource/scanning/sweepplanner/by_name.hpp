@@ -5,7 +5,7 @@
 
 namespace sweep {
 
-using py::Ask, py::AskWith, py::Attr, py::Print;
+using py::Ask, py::AskWith, py::Attr, py::BoundMethod, py::Print;
 
 inline py::Variable gModule;  // pysource.sweepplanner, whose attributes are the modules that it uses
 
@@ -19,10 +19,6 @@ T Call(const auto&... args) {  // module.function(args)
 }
 
 inline py::Object Share(const py::Instance* instance) { return py::Object::Share(instance->self()); }
-template <py::Text name>
-py::Object BoundMethod(const py::Instance* instance) {  // a Python subclass's own, if it has one
-  return Attr<name>(Share(instance));
-}
 
 // Takes the callback of a tag, if there is one, from the scheduler, and empties the tag.
 inline void RemoveIdle(py::Object& tag) {

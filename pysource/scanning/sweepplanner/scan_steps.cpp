@@ -9,8 +9,6 @@
 
 using namespace sweep;
 
-static bool HasEnded(const ScanState& state) { return state == kFinishedScanning || state == kScanAbandoned; }
-
 ScanState CSweepPlanner::RunScanner(const AnyScanner& scanner, double end_time) {
   running_scanners_.push_back(scanner);
   absl::Cleanup returned = [&] { running_scanners_.pop_back(); };

@@ -16,11 +16,6 @@ void ReadDebugSwitchesFromEnvironment() {
   _gDbgDerivedStats = Ask<"get", bool>(environment, "VEXA_TEST_DERIVED_SCAN_STATS");
 }
 
-void AddToStatistic(const py::Object& stats, std::string_view key, std::variant<int, double> amount) {
-  py::Object more = std::visit([](auto number) { return py::ToPython(number); }, amount);
-  Ask<"__setitem__">(stats, key, py::Object::Take(PyNumber_Add(Ask<"get">(stats, key, 0).get(), more.get())));
-}
-
 void _DbgCountQueued(const char* site, const String& scan_name, Py_ssize_t asked, Py_ssize_t added) {
   if (!_gDbgDerivedStats) return;
   auto by_site = py::As<CountsBySite>(Global<"_gDbgQueuedBySite">());

@@ -1,9 +1,8 @@
 // What tests and debugging can have counted, called and printed. None of it changes what is scanned.
 #pragma once
 
-#include <variant>
-
 #include "pysource/text/handles.hpp"
+#include "pysource/text/statistics.hpp"
 
 inline bool _gMemTraceEnabled = false;  // a line for each scanner that begins to wait for data
 inline bool _gDbgDerivedStats = false;  // requests are counted by the site that makes them
@@ -16,4 +15,3 @@ void _DbgCountQueued(const char* site, const String& scan_name, Py_ssize_t asked
 void _DbgReportDerived(py::Object tag, py::Object coord);
 
 // stats[key] = stats.get(key, 0) + amount
-void AddToStatistic(const py::Object& stats, std::string_view key, std::variant<int, double> amount);

@@ -2,6 +2,7 @@
 // separator.
 #include "pysource/text/compiledkit/arg_parsing.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/text/compiledkit/scanner.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 
@@ -159,7 +160,7 @@ py::Variable gCompiledkit;
 // Type parameters can be read by a function that Python code has put in place of the module's own.
 ArgTextInfos ParseDefSubscripts(py::Str args_text, Py_ssize_t start, Py_ssize_t end) {
   return ParseEnclosed(args_text, '[', ']', start, end, [&](Py_ssize_t first, Py_ssize_t last) {
-    py::Object parse_items = py::GetAttr(gCompiledkit.get(), py::Name<"_ParseArgOrSubscriptItems">());
+    py::Object parse_items = py::Attr<"_ParseArgOrSubscriptItems">(gCompiledkit);
     if (parse_items.get() == gParseItems.get())
       return _ParseArgOrSubscriptItems(true, args_text, first, last, false, false, true);
     py::Object items = py::Call(parse_items.get(), true, args_text, first, last, false, false, true);
@@ -194,7 +195,7 @@ py::Ref<CArgTextInfo> _ParseOneArg(PyObject* arg_text, Py_ssize_t pos_index, boo
   py::Object text = AsStr(arg_text);
   if (!text) py::Raise(PyExc_AttributeError, "'NoneType' object has no attribute 'startswith'");
   auto find = [&](const char* separator) {
-    py::Object found = py::CallMethod(namefacts.get(), py::Name<"NonNestedFind">(), text, separator);
+    py::Object found = py::Ask<"NonNestedFind">(namefacts, text, separator);
     return py::Convert<Py_ssize_t>::From(found.get(), nullptr);
   };
   Py_ssize_t stars = SafeCharAt(text.get(), 0) != '*' ? 0 : SafeCharAt(text.get(), 1) != '*' ? 1 : 2;

@@ -1,3 +1,4 @@
+#include "binding/by_name.hpp"
 #include "pysource/text/quickreach/quickreach.hpp"
 
 void CLogger::Init(PyObject* name, bool use_format, Py_ssize_t max_level) {
@@ -18,11 +19,11 @@ void CLogger::Write(PyObject* format, PyObject* args) {
     if (PyTuple_GET_SIZE(args) > 0)
       text = py::Object::Take(fUseFormat ? PyObject_Call(py::GetAttr(format, py::Name<"format">()).get(), args, nullptr)
                                          : PyNumber_Remainder(format, args));
-    if (!py::IsTrue(py::CallMethod(text.get(), py::Name<"endswith">(), "\n").get()))
+    if (!py::Ask<"endswith", bool>(text, "\n"))
       text = py::Object::Take(PyNumber_Add(text.get(), py::ToPython("\n").get()));
     line = with_name(text);
   } catch (const py::Error&) {  // a wrong log text must not break what it tells about
     line = with_name(py::Format("Exception occurred while logging: text = %R\n", text.get()));
   }
-  py::CallMethod(output.get(), py::Name<"write">(), line);
+  py::Ask<"write">(output, line);
 }

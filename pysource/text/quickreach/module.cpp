@@ -1,3 +1,4 @@
+#include "binding/by_name.hpp"
 #include "pysource/text/quickreach/quickreach.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 
@@ -116,7 +117,7 @@ static void Start(py::Module& m) {
 
   for (const char* used : {"pysource.textkit", "pysource.codelexer"}) py::Import(used);
   m.Import("", {"time"});
-  gTimeFunc = py::GetAttr(py::Import("time").get(), py::Name<"time">());
+  gTimeFunc = py::Attr<"time">(py::Import("time"));
 }
 
 PY_MODULE(pysource, _quickreach, Start)

@@ -1,6 +1,7 @@
 // The logical line itself: its data, its copies and where it ends.
 #include <unordered_map>
 
+#include "binding/by_name.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
 #include "pysource/text/stmtspan/token_lists.hpp"
 #include "pysource/text/textkit/textkit.hpp"
@@ -169,7 +170,7 @@ static py::Ref<CStmtSpan> CopyLine(const CStmtSpan& line, Copies& copies) {
   known = copy;
   py::Object embedded = line._fEmbeddedExpInfo;
   if (auto* info = py::NativeOrNull<_CEmbeddedExpInfo>(embedded.get())) embedded = CopyInfo(*info, copies);
-  else if (embedded) embedded = py::CallMethod(embedded.get(), py::Name<"Copy">());
+  else if (embedded) embedded = py::Ask<"Copy">(embedded);
   copy->_Init(line.fIndentLevel, line.fFirstLine, line.fLineCount, line.fToks, line.fTokTypes, line.fPositions,
               line.fSpacesInIndent, line.fTabsInIndent, line.fIncomplete, line.fLineText, line.fType, embedded,
               line.fEndPosition, line.fFirstCol, line.fLocalScopeName);
