@@ -44,18 +44,18 @@ PyMethodDef Describe(const char* name, Args args, const char*& its_name, Arg* it
 // Sorts what a call was given into one place for each parameter; the usual call, all by position, never comes here.
 void BindArguments(const char* function, const Arg* args, size_t count, PyObject* const* in, Py_ssize_t given,
                    PyObject* names, PyObject** out, PyObject** rest, PyObject** keywords) {
-  auto wrong = [&] {
+  auto wrong = [&](Py_ssize_t found) {  // as far as the first argument that is missing
     size_t required = std::count_if(args, args + count, [](const Arg& arg) { return !arg.fallback; });
-    bool few = size_t(given) < required;
+    bool few = size_t(found) < required;
     Py_ssize_t expected = few ? required : count;
     Raise(PyExc_TypeError, "%.200s() takes %.8s %zd positional argument%.1s (%zd given)", function,
           required == count && !rest ? "exactly"
           : few                      ? "at least"
                                      : "at most",
-          expected, expected == 1 ? "" : "s", given);
+          expected, expected == 1 ? "" : "s", found);
   };
   size_t by_position = std::min(size_t(given), count);
-  if (size_t(given) > count && !rest) wrong();
+  if (size_t(given) > count && !rest) wrong(given);
   std::copy_n(in, by_position, out);
   std::fill(out + by_position, out + count, nullptr);
 
@@ -73,7 +73,7 @@ void BindArguments(const char* function, const Arg* args, size_t count, PyObject
     } else Raise(PyExc_TypeError, "%.200s() got an unexpected keyword argument '%U'", function, keyword);
   }
   for (size_t j = 0; j < count; ++j)
-    if (!out[j] && !(out[j] = args[j].fallback)) wrong();
+    if (!out[j] && !(out[j] = args[j].fallback)) wrong(j);
 
   if (keywords) *keywords = further ? further.release() : MakeDict().release();
   if (rest) {

@@ -1,3 +1,4 @@
+"""What all tests get: .cases files as tests, time enough for every question, and workspaces."""
 import contextlib
 import importlib.util
 

@@ -195,4 +195,4 @@ class CSourceCacheMgr(CDestroyable):
         """This host goes by the times of files alone."""
 
     def _ClearEOLBlindCacheAndScans(self):
-        pass
+        """No checksums were kept."""

@@ -13,8 +13,8 @@ class CPyConfig:
     """All folders are real paths."""
 
     def __init__(self, project, python_path=(), python=None):
-        self.fProjectDir = _ExistingFolder(project, "No such folder")
-        self.fPythonPathDirs = [_ExistingFolder(folder, "No such folder") for folder in python_path]
+        self.fProjectDir = _ExistingFolder(project)
+        self.fPythonPathDirs = [_ExistingFolder(folder) for folder in python_path]
         self.fTypeshedDir = _FindStdlibStubs(config.GetTypeshedDir())
 
         said = pyprobe.Describe() if python is None else _AskInterpreter(os.fspath(python))
@@ -30,10 +30,9 @@ class CPyConfig:
         self.python_path_locs = [location.CreateFromFilename(folder) for folder in folders]
 
 
-def _ExistingFolder(path, complaint):
+def _ExistingFolder(path):
     if not os.path.isdir(path):
-        kind = NotADirectoryError if os.path.exists(path) else FileNotFoundError
-        raise kind(errno.ENOTDIR if kind is NotADirectoryError else errno.ENOENT, complaint, os.fspath(path))
+        raise OSError(errno.ENOTDIR if os.path.exists(path) else errno.ENOENT, "No such folder", os.fspath(path))
     return os.path.realpath(path)
 
 

@@ -1,4 +1,4 @@
-"""Helpers of the analysis."""
+"""What the analysis modules ask of the editor about texts and files."""
 from pysource import manager, stmtspan
 from vexabase import mime
 

@@ -3,7 +3,7 @@ import itertools
 import time
 
 from vexabase import sundries
-from vexabase.destroyable import NoArgCallback, NoObjCallback
+from vexabase.destroyable import NoArgCallback, NoObjCallback  # the analysis modules look for them here
 
 PRIORITY_DEFAULT_IDLE = 200  # lower numbers run first
 PRIORITY_LOW_IDLE = 300

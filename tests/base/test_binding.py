@@ -15,6 +15,7 @@ from vexabase.destroyable import CDestroyable
     (lambda: textkit.AsStr(), "AsStr() takes at least 1 positional argument (0 given)"),
     (lambda: textkit.AsStr(1, 2, 3, 4), "AsStr() takes at most 3 positional arguments (4 given)"),
     (lambda: textkit.OrdAt("a"), "OrdAt() takes exactly 2 positional arguments (1 given)"),
+    (lambda: textkit.AdjustPosArg(pos=1), "AdjustPosArg() takes exactly 2 positional arguments (1 given)"),
     (lambda: textkit.OrdAt("a", i=0, j=1), "OrdAt() got an unexpected keyword argument 'j'"),
     (lambda: textkit.OrdAt("a", 0, s="b"), "OrdAt() got multiple values for keyword argument 's'"),
     (lambda: textkit.OrdAt("a", "b"), "'str' object cannot be interpreted as an integer"),

@@ -1,7 +1,6 @@
 """What the tracer does for a debugged program. Run by test_tracer.py under each interpreter; each case has a process of
 its own. Says "all held", or which case failed and how."""
 from __future__ import print_function
-import gc
 import os
 import shutil
 import signal
@@ -11,7 +10,6 @@ import tempfile
 import threading
 import time
 import traceback
-import weakref
 
 from checks import same
 

@@ -18,7 +18,7 @@ from vexabase import location, timeout
 from vexabase.destroyable import CDestroyable
 
 PRIMARY, DERIVED = ":primary", ":derived"
-INT, STR = ("instance", "builtins", "int"), ("instance", "builtins", "str")
+STR = ("instance", "builtins", "str")
 
 
 class Project:

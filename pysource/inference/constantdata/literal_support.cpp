@@ -7,12 +7,6 @@
 #include "pysource/text/codelexer/codelexer.hpp"
 #include "pysource/text/source_pieces.hpp"
 
-py::Ref<CLiteralSupport> CLiteralSupport::New(CDeduceCore& engine) {
-  auto support = py::New<CLiteralSupport>();
-  support->Init(engine);
-  return support;
-}
-
 void CLiteralSupport::Init(CDeduceCore& engine) {
   _fEngine = py::Ref<CDeduceCore>(&engine);
   _fLocCache = engine._fLocCache;

@@ -27,8 +27,7 @@ class CLiteralSupport : public CDestroyable {
 
   PY_COLLECTED(CDestroyable, _fEngine, _fLocCache, _fToTextNoIncludes, _LogF)
 
-  static py::Ref<CLiteralSupport> New(CDeduceCore& engine);  // the engine has its location cache by then
-  void Init(CDeduceCore& engine);
+  void Init(CDeduceCore& engine);  // the engine has its location cache by then
 
   // The builtin class that a text is a literal of, as "int|0|", by its first token; "" when it is none. The view is of
   // a constant. A caller that knows the token's id saves the tokenizer's work.
