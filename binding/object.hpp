@@ -37,6 +37,7 @@ struct Error {
 [[noreturn]] inline void NoneHasNo(const char* attribute) {  // what using None as an object ends in
   Raise(PyExc_AttributeError, "'NoneType' object has no attribute '%.30s'", attribute);
 }
+[[noreturn]] inline void NoneIsNotIterable() { Raise(PyExc_TypeError, "'NoneType' object is not iterable"); }
 
 inline int Check(int status) {  // for interpreter calls that answer -1 when they fail
   if (status < 0) throw Error{};

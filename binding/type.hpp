@@ -299,20 +299,9 @@ class Class : private TypeParts {
                 }));
   }
   template <auto F>
-  Class& Truth() {
-    return Slot(Py_nb_bool,
-                static_cast<inquiry>([](PyObject* o) { return Guard(-1, [&] { return int(Call<F>(o)); }); }));
-  }
-  template <auto F>
   Class& Contains() {
     return Slot(Py_sq_contains, static_cast<objobjproc>([](PyObject* o, PyObject* key) {
                   return Guard(-1, [&] { return int(Call<F>(o, key)); });
-                }));
-  }
-  template <auto F>
-  Class& GetItem() {
-    return Slot(Py_mp_subscript, static_cast<binaryfunc>([](PyObject* o, PyObject* key) {
-                  return Guard<PyObject*>(nullptr, [&] { return Convert<Object>::To(Call<F>(o, key)); });
                 }));
   }
   template <auto F>  // void F(T&, PyObject* key, PyObject* value), with a null value for a deletion
@@ -325,7 +314,6 @@ class Class : private TypeParts {
     Add(slot, reinterpret_cast<void*>(function));
     return *this;
   }
-  Class& NotHashable() { return Slot(Py_tp_hash, PyObject_HashNotImplemented); }
 
   PyTypeObject* Done(std::initializer_list<std::pair<const char*, Object>> attributes = {}) {
     return Build(sizeof(PyObject) + sizeof(T), type<T>, attributes);

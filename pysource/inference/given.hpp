@@ -19,6 +19,6 @@ class GivenContext {
 
 // Answers that a loop is to go over, which None can't stand for.
 inline Answers Iterated(PyObject* answers) {
-  if (answers == Py_None) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
+  if (answers == Py_None) py::NoneIsNotIterable();
   return py::As<Answers>(answers);
 }

@@ -1,4 +1,5 @@
 // Symbol search: whether an entry of the IDE's index of symbols matches the fragments that were typed.
+#include "binding/by_name.hpp"
 #include "pysource/records/namefacts/fully_scoped_name.hpp"
 
 namespace {
@@ -31,14 +32,14 @@ class CFragmentMatcher : public py::Instance {
 
   py::Object GetPathForLoc(const Location& loc) const {
     py::Object path = py::GetAttrOrEmpty(loc.OrNone(), py::Name<"fFilename">());
-    return path ? path : py::GetAttr(loc.OrNone(), py::Name<"fName">());
+    return path ? path : py::Attr<"fName">(loc);
   }
 
   // Every fragment occurs in the key, the scope or the file, and one at least in the key.
   bool Matches(py::Tuple entry) {
     PyObject* key = ItemOf(entry, fKeyIndex);
     if (key != Py_None && !PyUnicode_CheckExact(key)) py::RaiseExpected("str", key);
-    if (!fFragments) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
+    if (!fFragments) py::NoneIsNotIterable();
     Py_ssize_t in_key = 0;
     for (Py_ssize_t i = 0; i < fFragments.size(); ++i) in_key += Holds(key, PyTuple_GET_ITEM(fFragments.get(), i));
     if (in_key == 0 || in_key == fFragments.size()) return in_key > 0;
@@ -62,7 +63,7 @@ class CFragmentMatcher : public py::Instance {
   }
 
   static bool Holds(PyObject* key, PyObject* fragment) {
-    if (key == Py_None) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
+    if (key == Py_None) py::NoneIsNotIterable();
     if (PyUnicode_CheckExact(fragment) && PyUnicode_IS_COMPACT_ASCII(key) && PyUnicode_IS_COMPACT_ASCII(fragment))
         [[likely]]
       return py::ViewStr(key).find(py::ViewStr(fragment)) != std::string_view::npos;

@@ -1,6 +1,7 @@
 // From the answers of a request to the scopes whose names it wants, and the dictionaries that it fills.
 #include <absl/cleanup/cleanup.h>
 
+#include "binding/by_name.hpp"
 #include "pysource/answers/suggestionmaker/suggestionmaker.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducecursors/block_facts_iter.hpp"
@@ -129,8 +130,7 @@ void CSuggestionMaker::_AddFullyScopedToDicts(const String& name, const py::Obje
   }
   if (_fFullyScopedDict && !_fFullyScopedDict.Contains(name)) _fFullyScopedDict.Set(name, fully_scoped);
   if (_fResolvedDict && resolved) {
-    if (py::SetOf<Answer> before = _fResolvedDict.Get(name))
-      py::CallMethod(before.get(), py::Name<"update">(), resolved);
+    if (py::SetOf<Answer> before = _fResolvedDict.Get(name)) py::Ask<"update">(before, resolved);
     else _fResolvedDict.Set(name, resolved);
   }
   if (_fIncompleteDict && incomplete_reason) _fIncompleteDict.Set(name, incomplete_reason);

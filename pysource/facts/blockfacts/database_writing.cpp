@@ -21,13 +21,11 @@ void RecordStore::SendDeletions(const Location& loc) {
   if (!_fPendingDbDeletesByLoc.Erase(loc)) return;
   std::vector<py::Object> key_tuples;
   for (FactsKey key : keys) key_tuples.push_back(CBlockFactsSerializer::KeyTuple(key.For("for_scope")));
-  py::CallMethod(Cache().Database().get(), py::Name<"DeleteRecords">(), key_tuples);
+  py::Ask<"DeleteRecords">(Cache().Database(), key_tuples);
 }
 
 bool RecordStore::SendClear(_CPerFileEntry& per_file) {
-  if (!py::As<bool>(
-          py::CallMethod(Cache().Database().get(), py::Name<"ClearInfoForFiles">(), std::vector{per_file.loc})))
-    return false;
+  if (!py::Ask<"ClearInfoForFiles", bool>(Cache().Database(), std::vector{per_file.loc})) return false;
   per_file.clear_db = false;
   per_file.ForgetStoredNames();
   if (!per_file.fScansDone.empty()) per_file.fScansDoneNeedsToBeWritten = true;
@@ -98,13 +96,13 @@ std::vector<Location> RecordStore::OtherFilesAwaitingWrite(const Location& scann
 // ---- comparing what we believe with what is stored, for those who set kVerifyScopesWritten
 
 static py::Object StoredNames(const py::Object& database, const Location& loc, const py::Object& scan, double mtime) {
-  py::Object answer = py::CallMethod(database.get(), py::Name<"ReadScopeNames">(), loc, scan, mtime);
+  py::Object answer = py::Ask<"ReadScopeNames">(database, loc, scan, mtime);
   return py::As<std::pair<py::Object, py::Object>>(answer).first;
 }
 
 static ScopeNames Without(const py::Object& names, const py::Object& others) {
   py::Object all = py::Object::Take(PySet_New(names.OrNone()));
-  return ScopeNames(py::CallMethod(all.get(), py::Name<"difference">(), others));
+  return ScopeNames(py::Ask<"difference">(all, others));
 }
 
 void RecordStore::CheckModuleScopeWritten(_CPerFileEntry& per_file, const py::ListOf<py::Object>& rows) {
@@ -119,7 +117,7 @@ void RecordStore::CheckModuleScopeWritten(_CPerFileEntry& per_file, const py::Li
 
 void RecordStore::CheckAllScopeNames(const Location& loc, double mtime, bool check_file) {
   if (!VerifiesWrites() || !(mtime > kFileWaitingForInspectMtime)) return;
-  py::Object database = Cache().Database(), scan = py::GetAttr(Cache()._fAnaMgr.get(), py::Name<"fPrimaryScanName">());
+  py::Object database = Cache().Database(), scan = py::Attr<"fPrimaryScanName">(Cache()._fAnaMgr);
   py::Ref<_CPerFileEntry> per_file = Cache()._GetPerFile(loc, false);
   py::Assert(bool(per_file));
   if (per_file.For("clear_db").clear_db) return;
@@ -132,14 +130,12 @@ void RecordStore::CheckAllScopeNames(const Location& loc, double mtime, bool che
               unstored.get(), unknown.get());
   if (!check_file || !per_file->IsPrimaryScanDone()) return;
 
-  py::Object listed =
-      py::CallMethod(BlockFactsGlobal(py::Name<"factvault">()).get(), py::Name<"_DbgGetAllScopeNames">(), loc, mtime);
+  py::Object listed = py::Ask<"_DbgGetAllScopeNames">(BlockFactsGlobal(py::Name<"factvault">()), loc, mtime);
   if (listed.IsNone()) return;
   py::Assert(Without(listed, stored).empty());
   auto extra = py::As<std::vector<ScopeName>>(Without(stored, listed));
   if (extra.empty()) return;
-  py::Object rows =
-      py::CallMethod(database.get(), py::Name<"ReadScopeDataRecords">(), loc, std::vector{scan}, extra, mtime);
+  py::Object rows = py::Ask<"ReadScopeDataRecords">(database, loc, std::vector{scan}, extra, mtime);
   for (const py::Object& row : py::Each(rows.get())) {
     auto record = CBlockFactsSerializer::SerializedRecordForDatabaseTuple(row, mtime);
     Facts info = Cache().Serializer().ReadBlockFacts(*record->key, mtime, record->incomplete, record->serialized_data,

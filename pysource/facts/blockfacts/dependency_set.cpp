@@ -116,11 +116,6 @@ void IdentitySet::Read(PyObject* iterable) {
 
 // ---- imports
 
-bool SortsBefore(const ResolvedImport& a, const ResolvedImport& b) {
-  if (a.from_loc != b.from_loc) return SortsBefore(a.from_loc, b.from_loc);
-  return a.name != b.name ? SortsBefore(a.name, b.name) : SortsBefore(a.target_loc, b.target_loc);
-}
-
 ResolvedImport py::Convert<ResolvedImport>::From(PyObject* o, const char*) {
   auto [from_loc, name, target_loc] = As<std::tuple<Location, String, Location>>(o);
   return {std::move(from_loc), std::move(name), std::move(target_loc)};

@@ -16,7 +16,6 @@ struct ResolvedImport {
   String name;
   Location target_loc;
 };
-bool SortsBefore(const ResolvedImport& a, const ResolvedImport& b);
 
 // Objects in the order of their addresses. Equal items are one object: scopes by nature, others by Canonical.
 class IdentitySet {
@@ -89,7 +88,7 @@ class DependencySet : public IdentitySet {
   void Add(const T& item) { Insert(ObjectFor(item)); }
   void Add(const DependencySet& other) { Unite(other); }
 
-  // The order differs from process to process. Where it could show, take Sorted().
+  // The order differs from process to process. Where it could show, sort first.
   struct Position {
     const py::Object* item;
     T operator*() const { return py::As<T>(*item); }
@@ -98,12 +97,6 @@ class DependencySet : public IdentitySet {
   };
   Position begin() const { return {first()}; }
   Position end() const { return {first() + size()}; }
-  std::vector<T> Sorted() const {
-    std::vector<T> items;
-    for (T item : *this) items.push_back(std::move(item));
-    std::sort(items.begin(), items.end(), [](const T& a, const T& b) { return SortsBefore(a, b); });
-    return items;
-  }
 
  private:
   static decltype(auto) ObjectFor(const T& item) {

@@ -1,5 +1,6 @@
 #include "pysource/facts/blockfacts/per_file_entry.hpp"
 
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/cross_file_data.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
@@ -10,9 +11,8 @@
 
 void _CPerFileEntry::Init(CInfoCache* info_cache, const Location& file, double mtime) {
   fInfoCache = py::Ref<CInfoCache>(info_cache);
-  _fCrossFileData = py::As<py::Ref<_CCrossFileData>>(py::GetAttr(fInfoCache.OrNone(), py::Name<"_fCrossFileData">()));
-  _fSerializedStore =
-      py::As<py::Ref<_CSerializedRecordStore>>(py::GetAttr(fInfoCache.OrNone(), py::Name<"_fSerializedStore">()));
+  _fCrossFileData = py::Attr<"_fCrossFileData", py::Ref<_CCrossFileData>>(fInfoCache);
+  _fSerializedStore = py::Attr<"_fSerializedStore", py::Ref<_CSerializedRecordStore>>(fInfoCache);
   loc = file;
   disk_mtime = mtime;
   ForgetStoredNames();

@@ -54,7 +54,7 @@ std::map<FileId, FileEntry> GroupByFile(const ScopesSeen& scopes, const py::Obje
   for (py::Ref<CScope> scope : scopes) {
     auto [file, is_new] = files.try_emplace(ids.IdOf(scope->loc));
     if (is_new) {
-      py::Object mtime = py::CallMethod(dep_mtimes.get(), py::Name<"get">(), scope->loc, file->second.mtime);
+      py::Object mtime = py::Ask<"get">(dep_mtimes, scope->loc, file->second.mtime);
       file->second.mtime = py::As<double>(py::Object::Take(PyNumber_Float(mtime.get())));
     }
     file->second.names.push_back(scope->name);
@@ -125,7 +125,7 @@ class DependsReader {
 
 py::Object DatabaseLookup::operator()(const py::Object& key) const {
   if (!cache.IsNone())
-    if (py::Object known = py::CallMethod(cache.get(), py::Name<"get">(), key); !known.IsNone()) return known;
+    if (py::Object known = py::Ask<"get">(cache, key); !known.IsNone()) return known;
   return py::Call(function.OrNone(), key);
 }
 
@@ -166,7 +166,7 @@ InfoBytes CBlockFactsSerializer::SerializeDepends(const Location& for_loc, uint6
   if (!scopes_seen && resolved_imports.empty()) return InfoBytes("");
   py::Object mtimes = dep_mtimes.IsNone() ? py::MakeDict() : dep_mtimes;
   ScopesSeen scopes = ScopesToStore(for_loc, scopes_seen.value_or(std::vector<py::Ref<CScope>>()));
-  py::Object times = py::Object::Take(PyFrozenSet_New(py::CallMethod(mtimes.get(), py::Name<"items">()).get()));
+  py::Object times = py::Object::Take(PyFrozenSet_New(py::Ask<"items">(mtimes).get()));
   py::Object key = LeaveToReferenceCount(py::MakeTuple(py::ToPython(for_file_id), scopes, times, resolved_imports));
   if (InfoBytes known = _fDependsCache.Get(key)) return known;
 

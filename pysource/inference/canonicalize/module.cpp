@@ -36,7 +36,7 @@ bool AllSubscriptsSubset(Reducer&, PyObject* choices_list, PyObject* other_choic
   auto choices = py::As<std::vector<py::Object>>(choices_list),
        others = py::As<std::vector<py::Object>>(other_choices_list);
   for (size_t i = 0; i < std::min(choices.size(), others.size()); ++i)
-    if (py::IsTrue(py::CallMethod(choices[i].get(), py::Name<"issubset">(), others[i]).get())) return false;
+    if (py::Ask<"issubset", bool>(choices[i], others[i])) return false;
   return true;
 }
 

@@ -1,3 +1,4 @@
+#include "binding/by_name.hpp"
 #include "pysource/inference/constantdata/allowed_values.hpp"
 #include "pysource/inference/constantdata/constantdata.hpp"
 #include "pysource/inference/constantdata/overrides.hpp"
@@ -229,8 +230,7 @@ void Start(py::Module& m) {
   m.Function<[](CDeduceCore* engine, bool ignore_secondary_files) {
     return CreateValueFinder(py::Ref<CDeduceCore>(engine).For("_fLiteralSupport"), ignore_secondary_files);
   }>("CreateValueFinder", {{"engine"}, {"ignore_secondary_files", false}});
-  m.Function<[] { py::CallMethod(py::Import("pysource.deduceframe").get(), py::Name<"_DbgDisableTimeChecks">()); }>(
-      "_DbgDisableTimeChecks");
+  m.Function<[] { py::Ask<"_DbgDisableTimeChecks">(py::Import("pysource.deduceframe")); }>("_DbgDisableTimeChecks");
   m.Function<[](Single& single) { return single.logical_i; }>("_GetLogicalIndex", {{"single"}});
   m.Function<[](PyObject* text) { return ParsedText(Utf8Part(text).text).Release(); }>("ParseTextToNode", {{"text"}});
   m.Function<&GetLiteralStringSeqFromParseNode>("GetLiteralStringSeqFromParseNode", {{"node"}});
@@ -238,7 +238,7 @@ void Start(py::Module& m) {
   ImportInferenceGroup(m);
   m.Import("pysource.", {"manager"});
   m.Import("vexabase.", {"langaids"});
-  _kLongType = py::GetAttr(py::Import("vexabase.langaids").get(), py::Name<"long">());
+  _kLongType = py::Attr<"long">(py::Import("vexabase.langaids"));
 }
 
 }  // namespace

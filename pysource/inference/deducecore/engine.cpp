@@ -54,9 +54,9 @@ bool MayGoDeeper(CInferContext& ctx) {
 
 void CDeduceCoreImpl::Init(const py::Object& py_engine, const py::Object& ana_mgr) {
   CDestroyable::Init();
-  _fAnalysisFactory = py::GetAttr(ana_mgr.get(), py::Name<"fAnalysisFactory">());
-  _fInfoCache = py::As<py::Ref<CInfoCache>>(py::GetAttr(ana_mgr.get(), py::Name<"fInfoCache">()));
-  _fLocCache = py::As<py::Ref<CPlaceStash>>(py::GetAttr(ana_mgr.get(), py::Name<"fLocCache">()));
+  _fAnalysisFactory = py::Attr<"fAnalysisFactory">(ana_mgr);
+  _fInfoCache = py::Attr<"fInfoCache", py::Ref<CInfoCache>>(ana_mgr);
+  _fLocCache = py::Attr<"fLocCache", py::Ref<CPlaceStash>>(ana_mgr);
   _fPyEngine = py_engine;
 
   py::Ref<CDeduceCore> engine(this);
@@ -77,7 +77,7 @@ void CDeduceCoreImpl::Init(const py::Object& py_engine, const py::Object& ana_mg
   _fResolveCount = _fIncompleteResolveCount = _fResolveImplCount = 0;
 
   _fSimpleConditionEvaluator = Make<CSimpleConditionEvaluator>(this);
-  fLog = py::As<py::Ref<CLogger>>(py::GetAttr(py_engine.get(), py::Name<"fLog">()));
+  fLog = py::Attr<"fLog", py::Ref<CLogger>>(py_engine);
 }
 
 void CDeduceCoreImpl::ClearAllCaches() {

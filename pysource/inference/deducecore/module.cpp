@@ -1,3 +1,4 @@
+#include "binding/by_name.hpp"
 #include "pysource/inference/constantdata/value_finder.hpp"
 #include "pysource/inference/deducecore/faces.hpp"
 #include "pysource/inference/deducecore/lookup_statistics.hpp"
@@ -52,7 +53,7 @@ void AddFunctions(py::Module& m) {
                                                                                           {{"stats"}});
   m.Exported<&_DbgRecordLookup>("_DbgRecordLookup", {{"stats"}, {"name"}, {"steps"}, {"found"}, {"is_attrib"}});
   m.Add("_DbgDisableTimeChecks", py::MakeFunction<[](PyObject* module) {
-          py::CallMethod(py::GetAttr(module, py::Name<"deduceframe">()).get(), py::Name<"_DbgDisableTimeChecks">());
+          py::Ask<"_DbgDisableTimeChecks">(py::GetAttr(module, py::Name<"deduceframe">()));
         }>("_DbgDisableTimeChecks", {}, m.get()));
   m.Exported<[](PyObject* text) { return ParsedText(Utf8Part(text).text).Release(); }>("ParseTextToNode", {{"text"}});
 }

@@ -26,7 +26,7 @@ void CClassDetails::_SetGenericFlags(bool is_typing_generic_name, bool is_subscr
 }
 
 void CClassDetails::_SetImmediateBaseClassList(const py::ListOf<BasePair>& immediate_base_list) {
-  if (!immediate_base_list) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
+  if (!immediate_base_list) py::NoneIsNotIterable();
   if (py::gAssertions)
     for (const auto& [text, base] : py::As<py::ListOf<std::pair<py::Object, py::Object>>>(immediate_base_list))
       if (!base.IsNone() && !DetailsAs<CClassDetails>(base) && !DetailsAs<CCallableDetails>(base))

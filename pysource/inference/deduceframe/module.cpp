@@ -1,3 +1,4 @@
+#include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/blockfacts/scope_dependant_cache.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
@@ -18,7 +19,7 @@ static void SetMaxInferenceTime(double seconds) {
 
 static bool RunsInDebugger() {
   py::Object debugger = py::GetAttrOrEmpty(py::Import("sys").get(), py::Name<"_vexa_debugger">());
-  return debugger && py::IsTrue(py::CallMethod(debugger.get(), py::Name<"DebugActive">()).get());
+  return debugger && py::Ask<"DebugActive", bool>(debugger);
 }
 
 struct ContextAwareCacheFaces {

@@ -17,7 +17,7 @@ py::Ref<Handler> NewHandler(const CSpecialCasedTypesSupport& owner) {
 }
 
 void AskEach(Handlers handlers, auto ask) {
-  if (!handlers) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
+  if (!handlers) py::NoneIsNotIterable();
   for (const py::Ref<Handler>& handler : handlers) ask(handler.For("ResolveCall"));
 }
 

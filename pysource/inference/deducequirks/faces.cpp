@@ -33,7 +33,7 @@ ResolveArguments::ResolveArguments(PyObject* left_resolved, PyObject* trailer, P
       consumed(py::As<py::List>(consumed)) {}
 
 Answers ResolveArguments::Left() const {
-  if (left_resolved.IsNone()) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
+  if (left_resolved.IsNone()) py::NoneIsNotIterable();
   return py::As<Answers>(left_resolved.get());
 }
 

@@ -133,8 +133,8 @@ Names _CNamedTupleSupport::_FindNameListFromNode(CNode& node, CScope* scope, CVa
   py::Object value = finder.FindValuesFromNode(node, scope, ctx).Only();
   if (!value) return {};
   if (String text{AsStr(value.get())}) {
-    py::Object words = py::CallMethod(text.get(), py::Name<"replace">(), ",", " ");
-    return Names(py::CallMethod(words.get(), py::Name<"split">()));
+    py::Object words = py::Ask<"replace">(text, ",", " ");
+    return Names(py::Ask<"split">(words));
   }
   if (!IsSequenceOfStrings(value.get())) return {};
   Names names = Names::New();

@@ -1,3 +1,4 @@
+// What the recorded time of a file says about it.
 #pragma once
 
 // Whether a recorded modification time is one of a file on disk; 0 stands for a file that isn't there.

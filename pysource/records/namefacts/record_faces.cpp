@@ -117,7 +117,7 @@ py::Ref<CDefInfo> ReplaceInDefInfo(CDefInfo& info, py::Keywords changes) {
 }
 
 InfoBytes PackTypeParams(_CPackedOps& ops, DeclTypeParams params) {
-  if (!params) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
+  if (!params) py::NoneIsNotIterable();
   return ops._PackDeclTypeParams(params);
 }
 

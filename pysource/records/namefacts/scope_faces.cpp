@@ -1,3 +1,4 @@
+#include "binding/by_name.hpp"
 #include "pysource/records/namefacts/faces.hpp"
 #include "pysource/records/namefacts/fully_scoped_name.hpp"
 #include "pysource/records/namefacts/location_prefixes.hpp"
@@ -98,7 +99,7 @@ void RegisterScopes(py::Module& m) {
       .Hash<&CScope::Hash>()
       .Compare<&CompareScopes>()
       .Method<[](CScope& scope) {  // a copy is the very scope
-        py::Object make = py::GetAttr(py::Import("pysource.namefacts").get(), py::Name<"Scope">());
+        py::Object make = py::Attr<"Scope">(py::Import("pysource.namefacts"));
         return std::pair(make, std::pair(scope.loc, scope.name));
       }>("__reduce__")
       .WeaklyReferenced(&CScope::weak_references)

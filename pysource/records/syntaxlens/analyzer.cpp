@@ -31,7 +31,7 @@ static py::Object MakeSyntaxError(const char* message, CStmtSpan* logical, const
 }
 
 static void ReportCurrentException() {
-  py::Object report = py::GetAttr(ModuleGlobal(py::Name<"reflect">()).get(), py::Name<"ReportCurrentException">());
+  py::Object report = py::Attr<"ReportCurrentException">(ModuleGlobal(py::Name<"reflect">()));
   py::Object keywords = py::MakeDict();
   py::SetItem(keywords.get(), py::Name<"suppress_gui">(), Py_True);
   py::Object::Take(PyObject_VectorcallDict(report.get(), nullptr, 0, keywords.get()));
@@ -74,8 +74,7 @@ LineError CPGenAnalyzerImpl::AnalyzeSingleLogical(CStmtSpan* logical, bool in_as
                                tokens.get());
   py::Object traceback = py::Object::Adopt(PyException_GetTraceback(error.raised));
   py::Handling handling(error);
-  py::CallMethod(ModuleGlobal(py::Name<"reflect">()).get(), py::Name<"RaiseWithTraceback">(),
-                 py::Call(PyExc_ValueError, text), traceback);
+  py::Ask<"RaiseWithTraceback">(ModuleGlobal(py::Name<"reflect">()), py::Call(PyExc_ValueError, text), traceback);
   py::Raise(PyExc_AssertionError);
 }
 
@@ -168,10 +167,10 @@ void CPGenAnalyzerImpl::_InspectEmbeddedExpressions(CStmtSpan* logical, CNode* n
       logical->ClearDerivedInfo();
       const char* message = is_hint ? "invalid syntax in stringified type hint" : "invalid syntax";
       py::Object inner = MakeSyntaxError(message, &expression, ContextOf(error));
-      auto row = py::Convert<Py_ssize_t>::From(py::GetAttr(inner.get(), py::Name<"lineno">()).get(), nullptr);
+      auto row = py::Attr<"lineno", Py_ssize_t>(inner);
       py::Object details =
           py::MakeTuple(py::ToPython(message), py::ToPython(expression.fFirstLine - logical->fFirstLine + row),
-                        py::GetAttr(inner.get(), py::Name<"offset">()), py::GetAttr(inner.get(), py::Name<"text">()));
+                        py::Attr<"offset">(inner), py::Attr<"text">(inner));
       PyErr_SetObject(PyExc_SyntaxError, py::Call(PyExc_SyntaxError, message, details).get());
       throw py::Error{};
     }

@@ -25,7 +25,7 @@ PyObject* py::Convert<ArgInfoList>::To(const ArgInfoList& args) {
 
 ArgInfoList py::Convert<ArgInfoList>::From(PyObject* o, const char* name) {
   py::List list = py::Convert<py::List>::From(o, name);
-  if (list.IsNone()) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
+  if (list.IsNone()) py::NoneIsNotIterable();
   ArgInfoList args;
   for (Py_ssize_t i = 0; i < PyList_GET_SIZE(o); ++i) {
     PyObject* item = PyList_GET_ITEM(o, i);

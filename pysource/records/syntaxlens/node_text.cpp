@@ -218,7 +218,7 @@ py::Object CNodeToTextConverter::TextForNode(CNode* node, bool dotted_name_only,
 }
 
 static const NodeSpan& Listed(const NodeSpan& trailers) {
-  if (!trailers) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
+  if (!trailers) py::NoneIsNotIterable();
   return trailers;
 }
 

@@ -111,7 +111,7 @@ Py_ssize_t CNode::Length() const {
 }
 
 const NodeList& CNode::EachChild() const {
-  if (fChildren.empty()) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
+  if (fChildren.empty()) py::NoneIsNotIterable();
   return fChildren;
 }
 

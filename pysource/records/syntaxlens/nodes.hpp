@@ -70,7 +70,6 @@ enum class NodeKind : uint8_t {
   kListmakerNode,
   kTypeParameter,
 };
-inline constexpr int kNodeKindCount = int(NodeKind::kTypeParameter) + 1;
 
 // Lives while native code goes through trees. Python code may run in between, in overrides and callbacks.
 class TreesInUse {

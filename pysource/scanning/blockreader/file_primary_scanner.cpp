@@ -15,10 +15,9 @@ bool IsLocalFile(const Location& loc) {
 }
 
 FileAnalysis ExistingAnalysis(const py::Object& cache_mgr, const Location& loc) {
-  py::Object found = py::CallMethod(cache_mgr.get(), py::Name<"GetAnalysis">(), loc, false);
+  py::Object found = py::Ask<"GetAnalysis">(cache_mgr, loc, false);
   py::Object wanted = py::Attr<"CPySourceAnalysis">(py::Loaded<"pysource.analysis">());
-  if (!py::IsInstance(found.get(), wanted.get()) || py::As<bool>(py::GetAttr(found.get(), py::Name<"fEthereal">())))
-    return {};
+  if (!py::IsInstance(found.get(), wanted.get()) || py::Attr<"fEthereal", bool>(found)) return {};
   return FileAnalysis(found);
 }
 
@@ -32,7 +31,7 @@ bool ChangesLines(PyObject* delta) {
 void DropInstancesOfFormerClasses(const _CPerFileInfo& file, const Location& loc, const py::SetOf<ScopeName>& present) {
   if (py::As<std::optional<double>>(file.fMatchedDiskMTime) != kFileModifiedInMemoryMtime) return;
   const py::Ref<CInfoCache> cache = file.fInfoCache;
-  const py::Object known = py::CallMethod(cache.OrNone(), py::Name<"GetAllScopeNames">(), loc, true);
+  const py::Object known = py::Ask<"GetAllScopeNames">(cache, loc, true);
   for (const ScopeName& name : py::As<std::vector<ScopeName>>(known)) {
     if (!IsInstanceScope(name) || present.Contains(name)) continue;
     const py::Ref<CScope> scope = NormalizedScope(loc, name);
@@ -75,21 +74,19 @@ ScanState CWholeFilePrimaryScanner::Scan(double end_time) {
 void CWholeFilePrimaryScanner::FinishFile() {
   if (fDestroyLogicalCache && fLogicalCache) {
     const FileLogicalCache cache = std::exchange(fLogicalCache, {});
-    py::CallMethod(cache.get(), py::Name<"SaveWordsToDb">());
-    py::CallMethod(cache.get(), py::Name<"destroy">());
+    py::Ask<"SaveWordsToDb">(cache);
+    py::Ask<"destroy">(cache);
   }
   const py::Ref<_CPerFileInfo> file = fPerFileInfo;
   const Location loc = ScannedScope().loc;
-  py::CallMethod(file->fInfoCache.OrNone(), py::Name<"SetEOLBlindChecksum">(), loc, file->fEOLBlindChecksum,
-                 file->fMatchedDiskMTime);
+  py::Ask<"SetEOLBlindChecksum">(file->fInfoCache, loc, file->fEOLBlindChecksum, file->fMatchedDiskMTime);
   DropInstancesOfFormerClasses(*file, loc, _fAllScopeNames);
 
   // The set outlives scans: it may name scopes that are gone, or "*" for a scan that was abandoned.
   for (const ScopeName& name : py::As<std::vector<ScopeName>>(file->fIncompleteScopeSet))
     if (!_fAllScopeNames.Contains(name)) file->fIncompleteScopeSet.Discard(name);
   if (file->fIncompleteScopeSet.empty())
-    py::CallMethod(file->fInfoCache.get(), py::Name<"ChangeScansDone">(), loc, fScanName, true,
-                   file->fMatchedDiskMTime);
+    py::Ask<"ChangeScansDone">(file->fInfoCache, loc, fScanName, true, file->fMatchedDiskMTime);
   file->fInfoCache->WriteToDatabase(std::vector{loc});
 }
 
@@ -121,12 +118,12 @@ ScanState CWholeFilePrimaryScanner::PrepareLogicalList(double end_time) {
 
 FileLogicalCache CWholeFilePrimaryScanner::GetLogicalCache() {
   const Location loc = ScannedScope().loc;
-  const py::Object manager = AnalysisMgr(), cache_mgr = py::GetAttr(manager.get(), py::Name<"fCacheMgr">());
+  const py::Object manager = AnalysisMgr(), cache_mgr = py::Attr<"fCacheMgr">(manager);
   if (!cache_mgr.IsNone()) fAnalysis = ExistingAnalysis(cache_mgr, loc);
   if (const FileAnalysis analysis = fAnalysis) {
     py::Object abandon = py::Call(py::Attr<"NoArgCallback">(py::Loaded<"vexabase.timeout">()).get(),
-                                  py::GetAttr(self(), py::Name<"AbandonScan">()));
-    py::CallMethod(analysis.get(), py::Name<"connect_while_alive">(), py::Name<"etherealized">(), abandon, self());
+                                  py::BoundMethod<"AbandonScan">(this));
+    py::Ask<"connect_while_alive">(analysis, py::Name<"etherealized">(), abandon, self());
     return analysis.LogicalCache();
   }
   fDestroyLogicalCache = true;
@@ -135,9 +132,8 @@ FileLogicalCache CWholeFilePrimaryScanner::GetLogicalCache() {
     return FileLogicalCache(py::Call(reading.get(), loc));
   }
   py::Object waiting = py::Attr<"CStmtSpanCache">(py::Loaded<"pysource.spancache">());
-  py::Object planner = py::GetAttr(manager.get(), py::Name<"fSweepPlanner">());
-  return FileLogicalCache(
-      py::Call(waiting.get(), cache_mgr, loc, py::GetAttr(planner.get(), py::Name<"fIdlePriority">())));
+  py::Object planner = py::Attr<"fSweepPlanner">(manager);
+  return FileLogicalCache(py::Call(waiting.get(), cache_mgr, loc, py::Attr<"fIdlePriority">(planner)));
 }
 
 void CWholeFilePrimaryScanner::_CB_LogicalCacheModified(FileLogicalCache span_cache, PyObject* delta) {

@@ -1,3 +1,4 @@
+#include "binding/by_name.hpp"
 #include "pysource/inference/group.hpp"
 #include "pysource/scanning/blockreader/faces.hpp"
 #include "pysource/scanning/blockreader/scope_primary_scanner.hpp"
@@ -77,8 +78,8 @@ void AddFunctions(py::Module& m) {
 }
 
 py::Object EmptyLogical() {
-  return py::CallMethod(py::Import("pysource.stmtspan").get(), py::Name<"CreateLogical">(), 0, 0, 1, py::MakeList(),
-                        py::MakeList(), py::MakeList(), false, false, false, "");
+  return py::Ask<"CreateLogical">(py::Import("pysource.stmtspan"), 0, 0, 1, py::MakeList(), py::MakeList(),
+                                  py::MakeList(), false, false, false, "");
 }
 
 void Start(py::Module& m) {

@@ -12,7 +12,7 @@ void _CPerFileInfo::Init(Location loc, py::SetOf<ScopeName> incomplete_scope_set
   auto of_manager = [&](PyObject* name) { return py::GetAttr(manager.get(), name); };
   fLocation = std::move(loc);
   fInfoCache = py::As<py::Ref<CInfoCache>>(of_manager(py::Name<"fInfoCache">()));
-  auto places = py::As<py::Ref<CPlaceStash>>(py::GetAttr(fInfoCache.OrNone(), py::Name<"fLocCache">()));
+  auto places = py::Attr<"fLocCache", py::Ref<CPlaceStash>>(fInfoCache);
   fPyiFile = places.For("IsPyiLocation").IsPyiLocation(fLocation);
   py::Object analyzer = of_manager(fPyiFile ? py::Name<"fPyiLogicalAnalyzer">() : py::Name<"fLogicalAnalyzer">());
   fPGenAnalyzer = py::Ref<CPGenAnalyzer>(py::NativeOrNull<CPGenAnalyzer>(analyzer.get()));
@@ -36,9 +36,9 @@ int32_t _CPerFileInfo::GetActiveEditLineno() {
   if (_fConnectedToActiveLinenoSignal) return _fActiveEditLineno;
   FileAnalysis analysis = GetAnalysis();
   if (!analysis) return -1;
-  py::CallMethod(analysis.get(), py::Name<"connect_while_alive">(), py::Name<"active-edit-lineno-changed">(),
-                 py::GetAttr(self(), py::Name<"_CB_ActiveEditLinenoChanged">()), self());
-  _fActiveEditLineno = py::As<int32_t>(py::GetAttr(analysis.get(), py::Name<"fActiveEditLineno">()));
+  py::Ask<"connect_while_alive">(analysis, py::Name<"active-edit-lineno-changed">(),
+                                 py::GetAttr(self(), py::Name<"_CB_ActiveEditLinenoChanged">()), self());
+  _fActiveEditLineno = py::Attr<"fActiveEditLineno", int32_t>(analysis);
   _fConnectedToActiveLinenoSignal = true;
   return _fActiveEditLineno;
 }

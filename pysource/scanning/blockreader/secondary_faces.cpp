@@ -227,7 +227,7 @@ void AddFileScanner(py::Module& m) {
       .Method<&T::GetNeedsScanLocs>("GetNeedsScanLocs")
       .Method<&T::ScanOneScope>("_CWholeFileSecondaryScanner__ScanOneScope", {{"scope_name"}, {"end_time"}})
       .Method<[](T& scanner, py::Set needs_scan) {
-        if (needs_scan.IsNone()) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
+        if (needs_scan.IsNone()) py::NoneIsNotIterable();
         return scanner.T::FilterNeedsScan(py::As<T::ScanSet>(needs_scan.get()));
       }>("FilterNeedsScan", {{"needs_scan"}})
       .ReadOnly<&T::_fSharedObjects>("_fSharedObjects")

@@ -29,5 +29,5 @@ void _DbgCountScanEvent(PyObject* event, PyObject* seen, PyObject* key) {
   _DbgCountScanHit(event);
   if (py::Check(PySequence_Contains(keys.OrNone(), key)))
     _DbgCountScanHit(py::Object::Take(PyNumber_Add(event, py::Name<"-dup">())).get());
-  else py::CallMethod(keys.get(), py::Name<"add">(), key);
+  else py::Ask<"add">(keys, key);
 }

@@ -5,7 +5,7 @@
 using namespace sweep;
 
 py::Ref<_CSingleScanQueue> _CScanQueue::_GetSingleQueue(const String& scan_name, ScanPriority priority) {
-  if (!_fScansToOrder) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
+  if (!_fScansToOrder) py::NoneIsNotIterable();
   std::optional<Py_ssize_t> order = _fScansToOrder.Get(scan_name);
   if (!order && py::gAssertions) Print(py::Format("Scan without order: %S", scan_name.OrNone()));
 

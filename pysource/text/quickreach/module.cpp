@@ -62,7 +62,7 @@ static double DoubleValueForPyIntBits(PyObject* l) {
 
 static void LogAnyLevel(CLogger& logger, Py_ssize_t level, py::Str s, py::Tuple args) {
   if (level > logger.fMaxLevel) return;
-  if (args.IsNone()) py::Raise(PyExc_TypeError, "'NoneType' object is not iterable");
+  if (args.IsNone()) py::NoneIsNotIterable();
   logger.Write(s, args);
 }
 template <int level>

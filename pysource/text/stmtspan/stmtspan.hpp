@@ -108,8 +108,6 @@ class CStmtSpan final : public py::Instance {
   PyObject* TokenText(Py_ssize_t i) const { return PyTuple_GET_ITEM(fToks.get(), i); }
   std::string_view Token(Py_ssize_t i) const { return py::ViewStr(TokenText(i)); }
   int TokenId(Py_ssize_t i) const { return IntAt(fTokTypes.get(), i); }
-  int TokenRow(Py_ssize_t i) const { return IntAt(PositionAt(i), 0); }
-  int TokenColumn(Py_ssize_t i) const { return IntAt(PositionAt(i), 1); }
   bool IsOfType(PyObject* type) const { return fType.get() == type || py::Equal(fType.OrNone(), type); }
   bool IsOfType(const py::Variable& type) const { return IsOfType(type.get()); }
 
@@ -147,9 +145,6 @@ class CStmtSpan final : public py::Instance {
     if (!tuple || !PyTuple_Check(tuple) || i >= PyTuple_GET_SIZE(tuple)) [[unlikely]]
       py::Raise(PyExc_IndexError, "tuple index out of range");
     return py::Convert<int>::From(PyTuple_GET_ITEM(tuple, i), "");
-  }
-  PyObject* PositionAt(Py_ssize_t i) const {
-    return i < PyTuple_GET_SIZE(fPositions.get()) ? PyTuple_GET_ITEM(fPositions.get(), i) : nullptr;
   }
 };
 
