@@ -2,37 +2,27 @@
 
 #include "binding/by_name.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
+#include "pysource/text/stmtspan/token_lists.hpp"
 #include "pysource/text/textkit/textkit.hpp"
-
-struct Place {
-  Py_ssize_t row = 0, column = 0;
-};
-
-static Place PlaceOf(PyObject* pair) {
-  py::Object both = py::Object::Take(PySequence_Tuple(pair));
-  if (PyTuple_GET_SIZE(both.get()) != 2) py::Raise(PyExc_ValueError, "a position is a pair of row and column");
-  auto item = [&](Py_ssize_t i) { return py::Convert<Py_ssize_t>::From(PyTuple_GET_ITEM(both.get(), i), nullptr); };
-  return {item(0), item(1)};
-}
 
 static Place FindPlace(PyObject* logical, PyObject* context, PyObject* pos_info_in_tok) {
   auto item = [&](PyObject* name, Py_ssize_t i) {
     return py::Object::Take(PySequence_GetItem(py::GetAttr(logical, name).get(), i));
   };
   auto count = py::Convert<Py_ssize_t>::From(py::GetAttr(logical, py::Name<"fTokenCount">()).get(), nullptr);
-  if (count == 0) return {};
-  if (PyTuple_Check(context)) return PlaceOf(context);
+  if (count == 0) return {0, 0};
+  if (PyTuple_Check(context)) return Place(context);
 
   auto tok_i = py::Convert<Py_ssize_t>::From(context, nullptr);
   if (tok_i >= count) {
-    Place place = PlaceOf(item(py::Name<"fPositions">(), count - 1).get());
-    place.column += Utf8Len(item(py::Name<"fToks">(), count - 1).get());
+    Place place(item(py::Name<"fPositions">(), count - 1).get());
+    place.col += Utf8Len(item(py::Name<"fToks">(), count - 1).get());
     return place;
   }
-  Place place = PlaceOf(item(py::Name<"fPositions">(), tok_i).get());
+  Place place(item(py::Name<"fPositions">(), tok_i).get());
   if (auto* within = py::Convert<_CTextPosInfo*>::From(pos_info_in_tok, "pos_info_in_tok")) {
     place.row += within->lineno;
-    place.column = within->utf8_col + (within->lineno ? 0 : place.column);
+    place.col = within->utf8_col + (within->lineno ? 0 : place.col);
   }
   return place;
 }
@@ -42,7 +32,7 @@ py::Object CreateSyntaxError(PyObject* msg, PyObject* logical, PyObject* context
   py::Object probe = py::Import("pysource.stmtprobe");
   py::Object text = py::Ask<"TextFromTokens">(probe, logical);
   py::Object details =
-      py::MakeTuple(py::ToPython("<string>"), py::ToPython(place.row + 1), py::ToPython(place.column + 1), text);
+      py::MakeTuple(py::ToPython("<string>"), py::ToPython(place.row + 1), py::ToPython(place.col + 1), text);
   return py::Call(PyExc_SyntaxError, msg, details);
 }
 
