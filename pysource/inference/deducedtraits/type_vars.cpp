@@ -54,7 +54,7 @@ FileTypeVars _CSingleFileTypeVarInfo::Specialize(const String& subscripts) {
   for (const String& type_var : fOrderedTypeVars) type_vars.push_back(type_var);
   auto specialized = py::New<_CSingleFileTypeVarInfo>();
   specialized->Init(fLoc, type_vars, fHasDeclTypeParams, fParentDetails, subscripts);
-  return specialized;
+  return fParentDetails ? specialized : LeaveToReferenceCount(specialized);
 }
 
 void CDeducedTraits::_AddSingleFileDetails(const FileTypeVars& single_file_details) {

@@ -2,6 +2,8 @@
 
 #include <vector>
 
+#include "pysource/text/uncollected.hpp"
+
 using Item = _CRecencyMapItem;
 
 void Item::Init(PyObject* a_key, PyObject* value) {
@@ -86,7 +88,8 @@ py::Object CRecencyMap::get(PyObject* key, PyObject* default_value, bool move_to
 void CRecencyMap::Set(PyObject* key, PyObject* value, bool move_to_first) {
   py::Ref<Item> item(py::Lookup(_fDict.get(), key));
   if (!item) {
-    if (_fMaxLength > 0) Trim(_fMaxLength - 1);  // first, so that the new entry can't be the one that goes
+    if (_fMaxLength > 0) Trim(_fMaxLength - 1);   // first, so that the new entry can't be the one that goes
+    if (!_fFirst) LeaveToReferenceCount(_fDict);  // each key is held by its item too, which the collector doesn't see
     py::Ref<Item> made = py::New<Item>(key, value);
     PyObject* entered;
     int was_there = PyDict_SetDefaultRef(_fDict.get(), key, made.get(), &entered);
