@@ -179,6 +179,18 @@ def test_a_burst_is_announced_and_keeps_the_collector_off(project):
     assert (said[0], said[-1], True in said, gc.isenabled()) == ("scheduled", "end", False, True)
 
 
+def test_what_is_known_of_a_scope_is_no_work_for_the_collector(project):
+    p = project(main="x = 1\n")
+    p.w.Edit("main.py", "".join(f"def f{n}(a):\n    b = len(a)\n" for n in range(2000)))
+    p.w.Save("main.py")
+    gc.collect()
+    before = len(gc.get_objects())
+    p.w.Settle()
+    gc.collect()
+    assert p.mgr.fInfoCache.GetBlockFacts(p.scope("main:f1999|0|")).GetInfoBytes("b")
+    assert len(gc.get_objects()) - before < 2000
+
+
 def test_a_long_burst_collects_between_slices_and_leaves_a_disabled_collector_alone(project):
     p = project(scan=False)
     stats, interval = {}, sweepplanner.SetGcCollectIntervalDuringScans(1e-9)
