@@ -26,12 +26,16 @@ class CRescans:
         self.NoteChange()
         self._QueuePrimary(locations)
 
-    def QueueLost(self):
-        """The files that no longer count as scanned. Each only once, or two processes could keep each other busy."""
+    def NoticeReplacedDatabase(self):
         mgr = self._fMgr
         if self._fReplacementsSeen != mgr.fFactVault.fReplacements:
             self._fReplacementsSeen = mgr.fFactVault.fReplacements
+            mgr.fSweepPlanner.DropUnfinishedScans(None)  # they would end as done, without what they had saved so far
             self.NoteChange()
+
+    def QueueLost(self):
+        """The files that no longer count as scanned. Each only once, or two processes could keep each other busy."""
+        mgr = self._fMgr
         written, self._fWrittenByOthers = self._fWrittenByOthers, set()
         if lost := [loc for loc in sorted(written - self._fRestored) if not mgr.IsPrimaryScanDone(loc)]:
             self._fRestored.update(lost)

@@ -149,6 +149,7 @@ class CWorkspace:
         mgr = self.fManager
         mgr.fCacheMgr.Trim(mgr.fScannerBodyStash)
         mgr.fFactVault.NoticeOthers()
+        self._fRescans.NoticeReplacedDatabase()
         if self._fWasScanned:
             self._fRescans.QueueLost()
 

@@ -193,6 +193,7 @@ static void RegisterChanges(py::Class<Planner>& planner) {
   planner.Method<&Planner::ClearLastScanInfo>("ClearLastScanInfo", {{"loc_iterable"}})
       .Method<&Planner::ClearAllScanRecency>("ClearAllScanRecency")
       .Method<&Planner::_ClearScanFailuresForLoc>("_ClearScanFailuresForLoc", {{"loc"}})
+      .Method<&Planner::DropUnfinishedScans>("DropUnfinishedScans", {{"locs"}})
       .Method<&Planner::AbandonScansDependingOnLocs>("AbandonScansDependingOnLocs", {{"locs"}})
       .Method<&Planner::_CB_ActiveEditLinenoChanged>("_CB_ActiveEditLinenoChanged", {{"ana"}, {"new_lineno"}})
       .Method<&Planner::_CacheBufferFor>("_CacheBufferFor", {{"loc"}, {"exact_loc", true}})

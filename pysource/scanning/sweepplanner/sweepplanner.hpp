@@ -180,6 +180,7 @@ class CSweepPlanner : public CDestroyable {
   virtual void ClearAllScanRecency();  // for whoever clears the caches or the database
   virtual void _ClearScanFailuresForLoc(const Location& loc);
   virtual void AbandonScansDependingOnLocs(const LocationCollection& locs);
+  void DropUnfinishedScans(const LocationCollection& locs);  // of all files, when there is no collection
   void _CB_ActiveEditLinenoChanged(py::Object ana, Py_ssize_t new_lineno);
 
   // ---- on_demand.cpp, instance_scopes.cpp
@@ -228,7 +229,6 @@ class CSweepPlanner : public CDestroyable {
   void OnExternalMod(const LocationCollection& changed);
   void OnImportResolutionChanged();
   void AllowRescans(const Location& loc);
-  void DropUnfinishedScans(const LocationCollection& locs);  // of all files, when there is no collection
   template <class Key>
   void DropUnfinishedScan(const py::DictOf<Key, AnyScanner>& scanners, const Key& key) {
     AnyScanner scanner = scanners.Get(key);
