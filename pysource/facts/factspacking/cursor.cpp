@@ -49,8 +49,8 @@ std::string_view _CFineCursor::ReadTokenBytes() {
 // ---- texts. Whether a reference has one byte or two, and whether it ends a text, nobody could foresee: so the usual
 // ones are read without a branch on either.
 
-constexpr uint16_t kScale =
-    16;  // times a reference: where its token lies, plus the step to the next text if it ends one
+// Times a reference, this gives where its token lies, plus the step to the next text if it ends one.
+constexpr uint16_t kScale = 16;
 constexpr uint16_t kUnusual = 0xFFF * kScale;
 constexpr size_t kLongestRun = 1024;  // of usual references: so room for their tokens can be made beforehand
 constexpr size_t kRoomForRun = kLongestRun * ShortText::kRoom;

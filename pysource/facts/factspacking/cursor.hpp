@@ -43,6 +43,6 @@ class _CFineCursor final : public py::Instance {
   std::vector<uint16_t> references_;  // see FindReferences
   std::vector<char> _fScratch;        // the texts last read, end to end
   std::vector<TextEnd> ends_;         // the first is where they begin
-  std::array<std::pair<uint64_t, InfoBytes>, 512>
-      tiny_texts_;  // such as ":g7", by hash: a third of all values, and few
+  // Such as ":g7", by hash: a third of all values, and few.
+  std::array<std::pair<uint64_t, InfoBytes>, 512> tiny_texts_;
 };
