@@ -22,9 +22,10 @@ def copy_library(folder):
     return folder
 
 
-def scan_primary(project, database):
+def scan_primary(project, database, with_imports=True):
     """Derived scans come last in the queue: the slice that ends the primary ones may begin a few."""
     with CWorkspace(project, database) as w:
+        w.fManager.fSweepPlanner._fAnalyzeFoundImports = with_imports
         queue = w.fManager.fSweepPlanner._fScanQueue
         w.Scan()
         while w.Step() and queue.GetFileCount(w.fManager.fPrimaryScanName, None):
@@ -104,8 +105,9 @@ def main(top):
 
     parse, filled = parser_of(texts), next(empty)
     parse_scanned = parser_of_all_scanned(project, next(empty), scan_primary)
-    for files, peer in (("its own files", parse), ("the files scanned", parse_scanned)):
-        compare(f"primary scans of the standard library / ast.parse of {files}", lambda: scan_primary(project, next(empty)), peer, 3)
+    compare("primary scans of the standard library alone / ast.parse", lambda: scan_primary(project, next(empty), False), parse, 5)
+    for files, peer in (("the files scanned", parse_scanned), ("the library alone", parse)):
+        compare(f"also of what it imports / ast.parse of {files}", lambda: scan_primary(project, next(empty)), peer, 5)
     compare("primary and derived scans / ast.parse of the files scanned", lambda: settle(project, next(empty)), parse_scanned, 1)
     report_callbacks(project, filled)
 

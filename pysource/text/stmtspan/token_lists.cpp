@@ -38,7 +38,7 @@ static size_t HashOf(std::string_view text) {
 }
 
 py::Object MakeTokenStr(std::string_view text) {
-  static std::array<py::Variable, 16384> recent;  // ASCII texts by a hash of them
+  static std::array<py::Variable, 4096> recent;  // ASCII texts by a hash of them
   py::Variable* slot = nullptr;
   if (text.size() <= size_t(kLongestInternedToken)) {
     slot = &recent[HashOf(text) % recent.size()];
