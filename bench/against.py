@@ -1,4 +1,5 @@
 """Two ways of doing the same work, timed in turn, so that a busy machine slows both."""
+import contextlib
 import os
 import pathlib
 import shutil
@@ -44,9 +45,10 @@ def compare(title, ours, peer, rounds=7):
     results = [], []
     for _ in range(rounds):
         for work, times in zip((ours, peer), results):
-            start = time.perf_counter()
-            work()
-            times.append(time.perf_counter() - start)
+            with contextlib.redirect_stdout(None):  # the analysis prints what it finds odd
+                start = time.perf_counter()
+                work()
+                times.append(time.perf_counter() - start)
     report(title, *map(statistics.median, results))
 
 
