@@ -5,8 +5,13 @@
 #include "pysource/inference/deducehints/hint_text.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
 
-// Empty when the value can't bind it. An earlier binding is never widened; of constraints the first that fits is taken,
-// and under a bound the value's own type.
+static void AddToUnion(std::string& text, std::string_view member) {
+  if (!text.empty()) text += '|';
+  text += member;
+}
+
+// Empty when the value can't bind it. An earlier binding is never widened; of constraints each of the value's types
+// takes the first that it fits; under a bound the value's own types are taken.
 Term CCallableSupport::_FindCompatibleTypeVarBinding(ValueTypes& value, _CHintInfo& type_var, TypeVarBindings& bindings,
                                                      CInferContext& ctx) {
   HintNesting nesting;
@@ -23,11 +28,17 @@ Term CCallableSupport::_FindCompatibleTypeVarBinding(ValueTypes& value, _CHintIn
     return is_usable(*limit) && admits(*limit) ? earlier : nullptr;
   }
   if (info->constraint_list) {
+    std::string text;
+    Answers left = value.types;
     for (const HintInfo& constraint : limits) {
-      if (!is_usable(*constraint)) break;
-      if (admits(*constraint)) return scope.ExprIn(Typing()._PrefixSingleExpr(constraint->term, scope, ctx));
+      if (left.empty() || !is_usable(*constraint)) break;
+      Answers unfit;
+      for (const Answer& type : left)
+        if (ValueTypes one = {{type}}; !IsTypesOfCompatible(one, *constraint, bindings, ctx)) unfit.Add(type);
+      if (unfit.size() < left.size()) AddToUnion(text, Typing()._PrefixSingleExpr(constraint->term, scope, ctx));
+      left = std::move(unfit);
     }
-    return {};
+    return text.empty() ? nullptr : scope.ExprIn(text);
   }
   if (!limits.empty() && !(is_usable(*limits[0]) && admits(*limits[0]))) return {};
   return UnionOfClasses(value.types, scope, ctx);
@@ -55,8 +66,7 @@ Term CCallableSupport::UnionOfClasses(const Answers& types, CScope& scope, CInfe
   for (const Answer& type : types) {
     if (!type->IsClass()) continue;
     Term cls = type->GetClassAsScopedExpr();
-    if (!text.empty()) text += '|';
-    text += Typing()._PrefixSingleExpr(cls->ReplaceName(RemoveAllScopeIndicies(cls->name)), scope, ctx);
+    AddToUnion(text, Typing()._PrefixSingleExpr(cls->ReplaceName(RemoveAllScopeIndicies(cls->name)), scope, ctx));
   }
   return text.empty() ? nullptr : scope.ExprIn(text);
 }
