@@ -60,7 +60,11 @@ const Facts* CBlockFactsIter::GetNext() {
   if (!_fRemainingClassScopeList.empty()) {
     py::Ref<CScope> base = _fRemainingClassScopeList.Pop();
     if (_fRemainingClassScopeList.empty()) Defer({});
-    return HandOut(_FetchScope(base.For("loc"), /*add_extra=*/false), true, false);
+    Facts facts = _FetchScope(base.For("loc"), /*add_extra=*/false);
+    // NamedTuple and TypedDict are defs in the source of typing, and their locals are nobody's attributes.
+    if (facts && IsDefKind(facts->scope_kind) && Engine().Places().IsTypingLoc(base->loc))
+      facts = _FetchScope(*base->ReplaceLoc(Engine().Places().GetTypingPyiLoc()), /*add_extra=*/false);
+    return HandOut(facts, true, false);
   }
   if (_fNextScope) return NextLexicalScope();
   Clear();
