@@ -62,7 +62,8 @@ class Definitions {
   Result Finish() {
     if (Answer alias = AsGenericAlias()) return ResolveResult({alias});
     if (equal_ && records_ == 1) return equal_->Twin();
-    bool stub_defines = IsAnyInStub(classes_and_defs_), stub_imports = IsAnyInStub(imports_);
+    bool stub_defines = IsAnyInStub(classes_and_defs_);
+    bool stub_imports = !stub_defines && IsAnyInStub(imports_);  // or each would rule out the other
 
     if (classes_and_defs_.size() > 1) engine_.Typing().RemoveRedundantSingles(classes_and_defs_);
     for (const Answer& single : classes_and_defs_) {

@@ -4,6 +4,12 @@
 #include "pysource/scanning/blockreader/definition_record.hpp"
 #include "pysource/scanning/blockreader/scope_primary_scanner.hpp"
 
+// These need no @classmethod.
+static bool AlwaysGetsItsClass(const CStmtSpan& def) {
+  return std::ranges::any_of(std::array{"__new__|", "__init_subclass__|", "__class_getitem__|"},
+                             [&](std::string_view name) { return def.fLocalScopeName.starts_with(name); });
+}
+
 void CSingleScopePrimaryScanner::ScanDefiningScopeDef() {
   if (std::exchange(fScopeDefScanned, true) || !ScopeDef()) return;
   const Logical scope_def = fScopeDef;
@@ -47,7 +53,7 @@ void CSingleScopePrimaryScanner::ScanParameters(const CStmtSpan& def) {
 
   const std::string_view first = parameters.NameAt(0);
   if (!has_receiver || first.empty()) return;
-  if (def.fLocalScopeName.starts_with("__new__|") || HasDecoratorLogical(fDecoratorLogicals, "classmethod")) {
+  if (AlwaysGetsItsClass(def) || HasDecoratorLogical(fDecoratorLogicals, "classmethod")) {
     AddPerName(fTypeEquivs, first, GetFullNameForScopeDef(*fContainingClassDef));
   } else {
     fSelfDotName.assign(first) += '.';
