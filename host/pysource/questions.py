@@ -139,9 +139,7 @@ class CQuestion:
         callees = self._Reduce(self._Evaluate(scope, callee))
         defs = {answer for answer in callees if answer.IsDef()}
         if classes := {answer for answer in callees if answer.IsClass()}:
-            invoked = self._fEngine.GetDefsInvokedWhenCalled(classes, False, self._fContext)
-            # typing gives protocols a plain function as __init__, whose only parameter would pass for a keyword
-            defs.update(one for one in invoked if not (one.IsFunction() and self._fPlaces.IsTypingLoc(one.loc)))
+            defs.update(self._fEngine.GetDefsInvokedWhenCalled(classes, False, self._fContext))
         if any(answer.IsInstance() for answer in callees):
             defs.update(answer for answer in self._Evaluate(scope, callee + ".__call__") if answer.IsDef())
         found = self._Build(defs, invocation_keyword_args_only=True)  # all at once: a second call would intersect
