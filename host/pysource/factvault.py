@@ -118,7 +118,7 @@ class CFactVault(CDestroyable):
     # ---- files and their ids
 
     def _ReadFileRow(self, loc):
-        url = loc.fUrl.encode(errors="surrogatepass")
+        url = _UrlOf(loc)
         row = self._Execute(f"SELECT {kFileColumns} FROM file WHERE url = ?", url).fetchone()
         return CFileRow(*Verified(row)) if row else CFileRow(None, url, None, 0, "", None, None)
 
@@ -232,6 +232,14 @@ class CFactVault(CDestroyable):
         rows = self._ReadRecords(view, f"AND scan = ? AND length({column}) > 0", scan_name) if view else ()
         place = kRecordColumns.split(", ").index(column)
         return [row[place] for row in rows]
+
+    @_NeverFailing(list)
+    def FindUpToDate(self, locations):
+        """Those of the files whose stored version is the present one. This begins no view."""
+        def IsUpToDate(loc):
+            stored = self._Execute("SELECT mtime FROM file WHERE url = ?", _UrlOf(loc)).fetchone()
+            return stored and stored[0] == self._fMgr.fSavableMgr.GetLastModTime(loc)
+        return list(filter(IsUpToDate, locations))
 
     @_NeverFailing(list)
     def GetOwedRecords(self):
@@ -417,6 +425,10 @@ class CFactVault(CDestroyable):
 
 class _CStillBusy(sqlite3.OperationalError):
     """The lock was taken a moment ago, so it isn't waited for again."""
+
+
+def _UrlOf(loc):
+    return loc.fUrl.encode(errors="surrogatepass")
 
 
 def _LocationOf(row):

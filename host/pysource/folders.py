@@ -49,9 +49,10 @@ class CListing:
         return {name for name in self.fFolders if name.isidentifier()}
 
     def GetImportables(self):
-        """All that can make an import lead elsewhere."""
-        return ({name for name in self.fFiles if name.rpartition(".")[0].isidentifier()}, self.fExtensions,
-                {name for name in self.fFolders if name.removesuffix(kStubsSuffix).isidentifier()})
+        """All that can make an import lead elsewhere. Each as its name, and the source file that stands for it."""
+        return {*((name, name) for name in self.fFiles if name.rpartition(".")[0].isidentifier()),
+                *((name + ".so", name + ".py") for name in self.fExtensions),
+                *((name, name + "/__init__.py") for name in self.fFolders if name.removesuffix(kStubsSuffix).isidentifier())}
 
 
 class CListings(dict):
@@ -62,10 +63,11 @@ class CListings(dict):
         return listing
 
     def Renew(self):
-        """Lists the known folders again; true when a module, stub or package came or went."""
+        """Lists the known folders again; gives the source paths of the modules, stubs and packages that came or went."""
         before = dict(self)
         self.clear()
-        return any([self[folder].GetImportables() != listing.GetImportables() for folder, listing in before.items()])
+        return sorted(os.path.join(folder, source) for folder, listing in before.items()
+                      for _, source in self[folder].GetImportables() ^ listing.GetImportables())
 
     def FindSources(self, top):
         """The paths of the Python files below a folder, sorted; without those of installed packages."""

@@ -30,8 +30,8 @@ class CAnalysisFactory(CDestroyable):
         self._fModFileCache.destroy()
 
     def RelistFolders(self):
-        """True when a module, stub or package came or went."""
-        return self._fListings.Renew()
+        """The modules, stubs and packages that came or went."""
+        return _Locations(self._fListings.Renew())
 
     def ForgetAnswers(self):
         self._fFinder = modulefinder.CModuleFinder(self.fPyConfig, self._fListings)

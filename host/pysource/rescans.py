@@ -46,7 +46,7 @@ class CRescans:
         self._fMgr.fSweepPlanner.AddScopesToPrimaryQueue([namefacts.WildcardScope(loc) for loc in locations])
 
     def QueueImporters(self, changed, project_files):
-        """The derived scans of those among the files that import a changed one."""
+        """The derived scans of those among the files that import a changed one. Gives those files."""
         mgr, factory = self._fMgr, self._fMgr.fAnalysisFactory
         modules = {factory.GetPrimaryLocation(loc) for loc in changed}
         leaves = {factory.GetImportNameForLocation(loc).rpartition(".")[2].encode(errors="replace") for loc in modules}
@@ -56,6 +56,19 @@ class CRescans:
                      if (b":f." in records or any(leaf in records for leaf in leaves))
                      and not modules.isdisjoint(self._FindImported(loc, records))}
         self._QueueDerived([namefacts.WildcardScope(loc) for loc in sorted(importers)])
+        return importers
+
+    def QueueImportersThroughPackages(self, changed, project_files):
+        """For when imports lead elsewhere: a package hands the names that it imports on to its own importers."""
+        followed = set()
+        while changed:
+            followed.update(changed)
+            changed = [loc for loc in self.QueueImporters(changed, project_files) - followed if loc.fName == "__init__.py"]
+
+    def QueueForChangesWhileClosed(self, project_files):
+        if stored := self._fMgr.fFactVault.FindUpToDate(project_files):
+            if changed := set(project_files).difference(stored):
+                self.QueueImporters(changed, stored)
 
     def _FindImported(self, loc, records):
         """The modules that import records name, and the packages around them."""

@@ -95,9 +95,11 @@ class CWorkspace:
     def Scan(self):
         """Queues every Python file of the project, and the builtins and typing."""
         self.Refresh()
-        self._fWasScanned = True
+        is_first, self._fWasScanned = not self._fWasScanned, True
         self.fManager.fSweepPlanner._QueueBasicModules()
         self.fManager.fSweepPlanner.AddParseablesToQueue(self._GetProjectFiles())
+        if is_first:
+            self._fRescans.QueueForChangesWhileClosed(self._GetProjectFiles())
 
     def Step(self):
         """One pass of the main loop, without waiting; true while work remains."""
@@ -229,13 +231,16 @@ class CWorkspace:
     def _NoticeChangedFolders(self):
         factory, before = self.fManager.fAnalysisFactory, self._fProjectFiles
         self._fProjectFiles = None
-        if factory.RelistFolders():
+        if came_or_went := factory.RelistFolders():
             factory.ForgetAnswers()
             self.fManager.fDeduceCore.ClearAllCaches()  # it remembers imports that led nowhere, and doesn't listen
             factory.AnnounceImportResolution()
-        if self._fWasScanned and (new := sorted(set(self._GetProjectFiles()).difference(before))):
+        if not self._fWasScanned:
+            return
+        new = sorted(set(self._GetProjectFiles()).difference(before))
+        if new or came_or_went:
             self._fRescans.QueueWhole(new)
-            self._fRescans.QueueImporters(new, self._GetProjectFiles())
+            self._fRescans.QueueImportersThroughPackages(new + came_or_went, self._GetProjectFiles())
 
     def _NoticeChangedFiles(self, locations):
         mgr = self.fManager

@@ -35,6 +35,7 @@ class CSavableMgr(CDestroyable):
     def __init__(self):
         super().__init__(("external-files-changed",))
         self._fTimesTold = {}
+        self._fToldOtherwise = set()  # a missing file may come, be read and go again before anybody compares
         self._fTimesHeld = None
 
     @contextlib.contextmanager
@@ -50,7 +51,8 @@ class CSavableMgr(CDestroyable):
         held = {} if self._fTimesHeld is None else self._fTimesHeld
         if loc not in held:
             held[loc] = loc.GetLastModificationTime()
-            self._fTimesTold.setdefault(loc, held[loc])
+            if self._fTimesTold.setdefault(loc, held[loc]) != held[loc]:
+                self._fToldOtherwise.add(loc)
         return held[loc]
 
     def GetLastModTimes(self, locations, wait=True):
@@ -61,13 +63,15 @@ class CSavableMgr(CDestroyable):
 
     def RenewModTime(self, loc):
         """The present time, for one who goes on to announce the change."""
+        self._fToldOtherwise.discard(loc)
         mtime = self._fTimesTold[loc] = loc.GetLastModificationTime()
         return mtime
 
     def FindChanges(self, locations):
         """{location: (old time, new time)} for those of them that changed. The caller announces it."""
+        told_otherwise = set(self._fToldOtherwise)
         times = {loc: (self._fTimesTold[loc], self.RenewModTime(loc)) for loc in locations if loc in self._fTimesTold}
-        return {loc: (old, new) for loc, (old, new) in times.items() if old != new}
+        return {loc: (old, new) for loc, (old, new) in times.items() if old != new or loc in told_otherwise}
 
     def AnnounceChanges(self, changes):
         self.emit("external-files-changed", self, changes)

@@ -4,6 +4,8 @@ import random
 
 import pytest
 
+from pysource.workspace import CWorkspace
+
 TYPES = {"1": "int", '"s"': "str", "1.5": "float", 'b"x"': "bytes"}
 TEXTS = {
     "lib.py": "def f(a):\n    a\n    return {0}\nclass K:\n    def __init__(self):\n        self.v = {1}\n"
@@ -29,6 +31,46 @@ def test_what_callers_taught_survives_edits_that_were_never_saved(open_workspace
     w.Edit("lib.py", text_of("lib.py", ["1.5", "1"]))
     w.Settle()
     assert open_workspace().Resolve("lib.py", 3, "a") == [("instance", "builtins", "int")]
+
+
+CALLEE = "def f(a):\n    a\n"
+INT = [("instance", "builtins", "int")]
+
+
+@pytest.mark.parametrize("before", [{}, {"lib.py": "pass\n"}], ids=["made", "written"])
+def test_callers_teach_what_was_defined_while_the_project_was_closed(open_workspace, before):
+    open_workspace({"main.py": "import lib\nlib.f(1)\n", **before})
+    assert open_workspace({"lib.py": CALLEE}).Resolve("lib.py", 2, "a") == INT
+
+
+@pytest.mark.parametrize("folder, imported", [("project", "pkg"), ("more", "lib")])
+def test_calls_go_over_to_a_package_that_hides_a_module(tmp_path, folder, imported):
+    def write(path, text):
+        (tmp_path / path).parent.mkdir(parents=True, exist_ok=True)
+        (tmp_path / path).write_text(text)
+
+    write("project/main.py", f"from {imported} import f\nf(1)\n")
+    write("project/pkg/__init__.py", "from lib import f\n")
+    write("more/other.py", "")
+    write(f"{folder}/lib.py", CALLEE)
+    with CWorkspace(tmp_path / "project", ":memory:", python_path=[tmp_path / "more"]) as w:
+        for expected in ({"lib.py": INT}, {"lib.py": [], "lib/__init__.py": INT}):
+            w.Scan()
+            w.Settle()
+            assert {name: w.Resolve(tmp_path / folder / name, 2, "a") for name in expected} == expected
+            write(f"{folder}/lib/__init__.py", CALLEE)
+
+
+def test_a_file_that_came_and_went_between_two_refreshes_is_forgotten(open_workspace, tmp_path):
+    w = open_workspace({"lib.py": "x = 1\n"})
+    (tmp_path / "lib.py").unlink()
+    w.Refresh()
+    (tmp_path / "lib.py").write_text("x = 1\n")
+    assert w.Resolve("lib.py", 1, "x") == INT
+    (tmp_path / "lib.py").unlink()
+    w.Refresh()
+    with pytest.raises(FileNotFoundError):
+        w.Resolve("lib.py", 1, "x")
 
 
 @pytest.mark.parametrize("ending", [None, "Save", "Close"])
