@@ -337,6 +337,11 @@ class CFactVault(CDestroyable):
             self._fSkippedTimes.pop(loc, None)
         return True
 
+    @_NeverFailing(lambda: None)
+    def DropOutdatedVersion(self, loc):
+        if self._GetView(loc).mtime not in (None, self._fMgr.fSavableMgr.GetLastModTime(loc)):
+            self.ClearInfoForFiles([loc])
+
     def _DropVersion(self, row):
         """What other files taught this one becomes owed: they count as scanned, so nothing else would bring it back."""
         if row.id is not None:

@@ -43,6 +43,15 @@ def test_callers_teach_what_was_defined_while_the_project_was_closed(open_worksp
     assert open_workspace({"lib.py": CALLEE}).Resolve("lib.py", 2, "a") == INT
 
 
+def test_a_changed_file_that_is_edited_before_its_scan_is_taught_again(open_workspace):
+    open_workspace({"lib.py": CALLEE, "middle.py": "from lib import f\n", "main.py": "from middle import f\nf(1)\n"})
+    w = open_workspace({"lib.py": CALLEE + "pass\n"}, scan=False)
+    w.Edit("lib.py", CALLEE + "pass\npass\n")
+    w.Scan()
+    w.Settle()
+    assert w.Resolve("lib.py", 2, "a") == INT
+
+
 @pytest.mark.parametrize("folder, imported", [("project", "pkg"), ("more", "lib")])
 def test_calls_go_over_to_a_package_that_hides_a_module(tmp_path, folder, imported):
     def write(path, text):
