@@ -205,8 +205,7 @@ template <class Tuple, class... T>
 struct ConvertTuple {  // from any sequence of that length, to a tuple
   static Tuple From(PyObject* o, const char*) {
     Object items = Object::Take(PySequence_Tuple(o));
-    if (PyTuple_GET_SIZE(items.get()) != sizeof...(T))
-      Raise(PyExc_ValueError, "expected %zu values, got %zd", sizeof...(T), PyTuple_GET_SIZE(items.get()));
+    CheckUnpacking(PyTuple_GET_SIZE(items.get()), sizeof...(T));
     return [&]<size_t... I>(std::index_sequence<I...>) { return Tuple{As<T>(PyTuple_GET_ITEM(items.get(), I))...}; }
     (std::index_sequence_for<T...>());
   }

@@ -38,6 +38,10 @@ struct Error {
   Raise(PyExc_AttributeError, "'NoneType' object has no attribute '%.30s'", attribute);
 }
 [[noreturn]] inline void NoneIsNotIterable() { Raise(PyExc_TypeError, "'NoneType' object is not iterable"); }
+inline void CheckUnpacking(Py_ssize_t count, Py_ssize_t expected) {
+  if (count > expected) Raise(PyExc_ValueError, "too many values to unpack (expected %zd)", expected);
+  if (count < expected) Raise(PyExc_ValueError, "need more than %zd value%s to unpack", count, count == 1 ? "" : "s");
+}
 
 inline int Check(int status) {  // for interpreter calls that answer -1 when they fail
   if (status < 0) throw Error{};

@@ -96,7 +96,8 @@ def test_writes_share_a_commit_only_while_nobody_else_writes(open_workspace, own
     vault, lib, main = w.fManager.fFactVault, w.Location("lib.py"), w.Location("main.py")
 
     def cleared():
-        return {url.decode() for url, in execute(own_database, "SELECT url FROM file WHERE mtime IS NULL")}
+        urls = {url.decode() for url, in execute(own_database, "SELECT url FROM file WHERE mtime IS NULL")}
+        return urls & {lib.fUrl, main.fUrl}
 
     with vault.CommittingTogether():
         assert vault.ClearInfoForFiles([lib])

@@ -1,7 +1,6 @@
 #include "pysource/facts/factspacking/cursor.hpp"
 
 #include <absl/container/fixed_array.h>
-#include <emmintrin.h>
 
 // What the interpreter builds its own displays with: a dict that has its size from the start, and knows that its keys
 // are all str.
@@ -56,10 +55,14 @@ constexpr size_t kLongestRun = 1024;  // of usual references: so room for their 
 constexpr size_t kRoomForRun = kLongestRun * ShortText::kRoom;
 
 using Lanes = int16_t __attribute__((vector_size(16)));
+using UnsignedLanes = uint16_t __attribute__((vector_size(16)));
 constexpr size_t kLanes = 8;
 
 static Lanes LanesAt(const uint8_t* bytes) {
-  return Lanes(_mm_unpacklo_epi8(_mm_cvtsi64_si128(NumberAt<int64_t>(bytes)), _mm_setzero_si128()));
+  using Halves = uint64_t __attribute__((vector_size(16)));
+  using Bytes = uint8_t __attribute__((vector_size(16)));
+  constexpr Bytes kInterleaved = {0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23};
+  return Lanes(__builtin_shuffle(Bytes(Halves{NumberAt<uint64_t>(bytes), 0}), Bytes{}, kInterleaved));
 }
 
 // For each byte, kScale times the integer of one byte or two that begins there, or else kUnusual. A byte that continues
@@ -77,8 +80,8 @@ void _CFineCursor::FindReferences() {
     Lanes before = LanesAt(bytes + at - 1), first = LanesAt(bytes + at), second = LanesAt(bytes + at + 1);
     Lanes of_two = (first < 0x40) | (second < 0xC0) | (first & 0x3F) | (second & 0x3F) << 6;
     Lanes found = (before > 0x7F) & (first > 0x7F ? first & 0x7F : of_two);
-    found = Lanes(_mm_slli_epi16(__m128i(found), std::countr_zero(kScale)));
-    memcpy(references + at, &found, sizeof(found));
+    UnsignedLanes scaled = UnsignedLanes(found) * kScale;
+    memcpy(references + at, &scaled, sizeof(scaled));
   }
   for (size_t at = kLongestRun; at < size; at += kLongestRun) references[at] = kUnusual;
 }
@@ -143,9 +146,10 @@ void _CFineCursor::JoinTexts(uint64_t count) {
 
 // Quicker than the general decoder, for a text with room behind it. The hash would be needed at once in any case.
 static String MakeName(std::string_view text) {
-  __m128i all = _mm_setzero_si128();
-  for (size_t i = 0; i < text.size(); i += sizeof(all)) all |= NumberAt<__m128i>(&text[i]);
-  if (text.size() < 2 || _mm_movemask_epi8(all)) return String(text);
+  uint64_t all = 0;
+  for (size_t i = 0; i < text.size(); i += 16)
+    all |= NumberAt<uint64_t>(&text[i]) | NumberAt<uint64_t>(text.data() + i + 8);
+  if (text.size() < 2 || all & 0x8080808080808080) return String(text);  // not ASCII
   py::Object name = py::Object::Take(PyUnicode_New(text.size(), 127));
   text.copy(static_cast<char*>(PyUnicode_DATA(name.get())), text.size());
   py::Hash(name.get());

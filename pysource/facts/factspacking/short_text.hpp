@@ -29,8 +29,8 @@ class ShortText {
   }
   static ShortText OfPadded(std::string_view text) {  // a short one, from whose beginning kRoom bytes can be read
     const auto& [low_mask, high_mask] = kMasks[text.size()];
-    return {NumberAt<uint64_t>(text.data()) & low_mask, (NumberAt<uint64_t>(text.data() + 8) & high_mask) | text.size()
-                                                                                                                << 56};
+    const uint64_t low = NumberAt<uint64_t>(text.data()), high = NumberAt<uint64_t>(text.data() + 8);
+    return {low & low_mask, (high & high_mask) | text.size() << 56};
   }
 
   size_t size() const { return reinterpret_cast<const uint8_t*>(this)[kLongest]; }

@@ -76,9 +76,7 @@ py::Object FirstOf(PyObject* answers) {  // empty when there are none
 py::Object ShownName(PyObject* answer) {
   py::Object pair =
       py::Object::Take(PySequence_Tuple(py::CallMethod(answer, py::Name<"GetDisplayName">(), true).get()));
-  Py_ssize_t size = PyTuple_GET_SIZE(pair.get());
-  if (size > 2) py::Raise(PyExc_ValueError, "too many values to unpack (expected 2)");
-  if (size < 2) py::Raise(PyExc_ValueError, "need more than %zd value%s to unpack", size, size == 1 ? "" : "s");
+  py::CheckUnpacking(PyTuple_GET_SIZE(pair.get()), 2);
   return py::GetAttr(PyTuple_GET_ITEM(pair.get(), 0), py::Name<"name">());
 }
 

@@ -17,9 +17,7 @@ py::Object Items::AsList(PyObject* sequence) {
 
 Place::Place(PyObject* pair) {
   Items items(pair);
-  if (items.size() > 2) py::Raise(PyExc_ValueError, "too many values to unpack (expected %d)", 2);
-  if (items.size() < 2)
-    py::Raise(PyExc_ValueError, "need more than %zd value%.1s to unpack", items.size(), items.size() == 1 ? "" : "s");
+  py::CheckUnpacking(items.size(), 2);
   row = py::Convert<Py_ssize_t>::From(items[0], "");
   col = py::Convert<Py_ssize_t>::From(items[1], "");
 }
