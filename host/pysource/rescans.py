@@ -45,6 +45,22 @@ class CRescans:
         self._fMgr.fSweepPlanner.ClearLastScanInfo(locations)
         self._fMgr.fSweepPlanner.AddScopesToPrimaryQueue([namefacts.WildcardScope(loc) for loc in locations])
 
+    def OutdateInstances(self, analysis, edited):
+        """The record of an instance repeats what its class and methods say, and is built anew only after their scans.
+
+        A question that came first would read the old one, and might itself cause those scans: too late for its answer,
+        which would then be remembered for good.
+        """
+        names = set()
+        for scope in edited:
+            facts = None if scope.IsTopLevelModule() else self._fMgr.fInfoCache.GetPrimaryBlockFacts(scope)
+            if facts and facts.scope_ibytes.startswith(namefacts.kClassPrefix):
+                names.add(scope.InstanceForClass().name)
+            elif facts and facts.inst_type_equivs:
+                names.add(scope.Parent().InstanceForClass().name)
+        if names:
+            analysis.emit("scope-logicals-modified", analysis, names)
+
     def QueueImporters(self, changed, project_files):
         """The derived scans of those among the files that import a changed one. Gives those files."""
         mgr, factory = self._fMgr, self._fMgr.fAnalysisFactory

@@ -171,6 +171,7 @@ class CWorkspace:
         if changed:  # the cache asks only for the scopes of which it had records
             scopes = [namefacts.NormalizedScope(loc, name) for name in sorted(changed)]
             mgr.fSweepPlanner.AddScopesToPrimaryQueue(scopes, priority=kInteractivePriority)
+            self._fRescans.OutdateInstances(analysis, scopes)
             self._fRescans.NoteChange()
         if has_new_def:  # a call that was written before its callee has left nothing that would bring it back
             mgr.fSweepPlanner.AddScopesToSecondaryQueue([namefacts.WildcardScope(loc)])

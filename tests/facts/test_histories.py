@@ -70,6 +70,15 @@ def test_calls_go_over_to_a_package_that_hides_a_module(tmp_path, folder, import
             write(f"{folder}/lib/__init__.py", CALLEE)
 
 
+@pytest.mark.parametrize("body", ["    pass{}\n    v: {}\n", "    def m(self):\n        pass{}\n        self.v = {}()\n"])
+def test_a_question_right_behind_an_edit_of_a_class_sees_the_new_text(open_workspace, body):
+    w = open_workspace({"lib.py": "class K:\n" + body.format("", "str"), "main.py": "from lib import K\nk: K\n"})
+    w.Edit("lib.py", "class K:\n" + body.format("  # edited", "int"))
+    at_once = w.Resolve("main.py", 2, "k.v")
+    w.Settle()
+    assert at_once == w.Resolve("main.py", 2, "k.v") == INT
+
+
 def test_a_file_that_came_and_went_between_two_refreshes_is_forgotten(open_workspace, tmp_path):
     w = open_workspace({"lib.py": "x = 1\n"})
     (tmp_path / "lib.py").unlink()
