@@ -61,6 +61,15 @@ class CRescans:
         if names:
             analysis.emit("scope-logicals-modified", analysis, names)
 
+    def OutdateTaught(self, loc, scope_names=None):
+        """Answers outlive the records that they were made of, and the cache can't tell of those that it has trimmed."""
+        changed = {}
+        for scanned_name, taught_loc, name in self._fMgr.fFactVault.FindTaught(loc):
+            if scope_names is None or scanned_name in scope_names:
+                changed.setdefault(taught_loc, set()).add(namefacts.NormalizedScope(taught_loc, name))
+        if changed:
+            self._fMgr.fInfoCache._EmitScopesModified(changed)
+
     def QueueImporters(self, changed, project_files):
         """The derived scans of those among the files that import a changed one. Gives those files."""
         mgr, factory = self._fMgr, self._fMgr.fAnalysisFactory

@@ -172,6 +172,7 @@ class CWorkspace:
             scopes = [namefacts.NormalizedScope(loc, name) for name in sorted(changed)]
             mgr.fSweepPlanner.AddScopesToPrimaryQueue(scopes, priority=kInteractivePriority)
             self._fRescans.OutdateInstances(analysis, scopes)
+            self._fRescans.OutdateTaught(loc, changed)
             self._fRescans.NoteChange()
         if has_new_def:  # a call that was written before its callee has left nothing that would bring it back
             mgr.fSweepPlanner.AddScopesToSecondaryQueue([namefacts.WildcardScope(loc)])
@@ -222,6 +223,7 @@ class CWorkspace:
         mgr.fCacheMgr.DropAnalysis(loc)
         buffer.ReachSavePoint(mgr.fSavableMgr.RenewModTime(loc))
         buffer.destroy()
+        self._fRescans.OutdateTaught(loc)
         self._fRescans.QueueWhole([loc])  # single scopes never make a file count as scanned
 
     def Refresh(self):
@@ -253,6 +255,8 @@ class CWorkspace:
         for loc in changed:
             mgr.fCacheMgr.DropAnalysis(loc)
         mgr.fSavableMgr.AnnounceChanges(changes)
+        for loc in changed:
+            self._fRescans.OutdateTaught(loc)
         self._fRescans.QueueWhole(changed)  # the cache asks only for the files of which it holds something
         self._fRescans.QueueImporters(changed, self._GetProjectFiles())
 

@@ -79,6 +79,20 @@ def test_a_question_right_behind_an_edit_of_a_class_sees_the_new_text(open_works
     assert at_once == w.Resolve("main.py", 2, "k.v") == INT
 
 
+@pytest.mark.parametrize("in_editor", [True, False])
+def test_an_attribute_set_from_outside_goes_although_its_record_was_trimmed(open_workspace, tmp_path, in_editor):
+    w = open_workspace({"lib.py": "class K:\n    def m(self):\n        self.v\n", "main.py": "import lib\nk = lib.K()\nk.extra = 1\n"})
+    assert "extra" in w.Complete("lib.py", 3, 13)
+    w.fManager.fInfoCache._fCrossFileData.Trim(0)
+    if in_editor:
+        w.Edit("main.py", "")
+    else:
+        (tmp_path / "main.py").write_text("")
+        w.Refresh()
+    w.Settle()
+    assert "extra" not in w.Complete("lib.py", 3, 13)
+
+
 def test_a_file_that_came_and_went_between_two_refreshes_is_forgotten(open_workspace, tmp_path):
     w = open_workspace({"lib.py": "x = 1\n"})
     (tmp_path / "lib.py").unlink()
