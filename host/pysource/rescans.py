@@ -4,6 +4,8 @@ It renews the facts that it holds. But a file that has changed may now answer ca
 records that went from the database with an old version of their file were learned in files that count as scanned.
 And what another process has taken out of the database, or what went with a damaged one, isn't missed by anybody.
 """
+import itertools
+
 from pysource import namefacts
 
 
@@ -13,6 +15,7 @@ class CRescans:
         self._fReclaimed = set()  # the owed records whose scans were queued since the last change
         self._fReleased = set()  # the files whose bound on rescans was lifted since then
         self._fRestored = set()  # the files queued since then for what the database has lost
+        self._fEditedMembers = {}  # as an ordered set: the edited scopes that have a part in an instance's record
         self._fWrittenByOthers = set()
         self._fReplacementsSeen = 0
         mgr.fFactVault.connect("external-db-contents-changed", lambda vault, locations: self._fWrittenByOthers.update(locations))
@@ -45,21 +48,27 @@ class CRescans:
         self._fMgr.fSweepPlanner.ClearLastScanInfo(locations)
         self._fMgr.fSweepPlanner.AddScopesToPrimaryQueue([namefacts.WildcardScope(loc) for loc in locations])
 
-    def OutdateInstances(self, analysis, edited):
-        """The record of an instance repeats what its class and methods say, and is built anew only after their scans.
+    def NoteEdited(self, scopes):
+        for scope in scopes:
+            facts = None if scope.IsTopLevelModule() else self._fMgr.fInfoCache.GetPrimaryBlockFacts(scope)
+            if facts and (facts.scope_ibytes.startswith(namefacts.kClassPrefix) or facts.inst_type_equivs):
+                self._fEditedMembers[scope] = None
+
+    def RenewInstances(self):
+        """The record of an instance repeats what its class and methods say, and counts as sound until they are scanned.
 
         A question that came first would read the old one, and might itself cause those scans: too late for its answer,
         which would then be remembered for good.
         """
-        names = set()
-        for scope in edited:
-            facts = None if scope.IsTopLevelModule() else self._fMgr.fInfoCache.GetPrimaryBlockFacts(scope)
-            if facts and facts.scope_ibytes.startswith(namefacts.kClassPrefix):
-                names.add(scope.InstanceForClass().name)
-            elif facts and facts.inst_type_equivs:
-                names.add(scope.Parent().InstanceForClass().name)
-        if names:
-            analysis.emit("scope-logicals-modified", analysis, names)
+        edited, self._fEditedMembers = self._fEditedMembers, {}
+        if edited and not self._fMgr.fSweepPlanner.QueuesEmpty():
+            engine = self._fMgr.fDeduceCore
+            ctx = engine.NewContext()
+            try:
+                for scope in itertools.takewhile(lambda _: not ctx.OutOfTime(), edited):
+                    engine.GetBlockFacts(scope, ctx)
+            finally:
+                ctx.Done()
 
     def OutdateTaught(self, loc, scope_names=None):
         """Answers outlive the records that they were made of, and the cache can't tell of those that it has trimmed."""

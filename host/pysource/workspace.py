@@ -141,6 +141,7 @@ class CWorkspace:
 
     def _Conclude(self, patience):
         """When the queues are dry."""
+        self._fRescans.RenewInstances()
         if self.fManager.WriteEverything(patience):
             self._fRescans.QueueOwed()
         self._CatchUp()
@@ -171,7 +172,7 @@ class CWorkspace:
         if changed:  # the cache asks only for the scopes of which it had records
             scopes = [namefacts.NormalizedScope(loc, name) for name in sorted(changed)]
             mgr.fSweepPlanner.AddScopesToPrimaryQueue(scopes, priority=kInteractivePriority)
-            self._fRescans.OutdateInstances(analysis, scopes)
+            self._fRescans.NoteEdited(scopes)
             self._fRescans.OutdateTaught(loc, changed)
             self._fRescans.NoteChange()
         if has_new_def:  # a call that was written before its callee has left nothing that would bring it back
@@ -292,6 +293,7 @@ class CWorkspace:
             raise _NoSuchFile(loc)
         if analysis.fLogicalCache.fReadError:
             raise analysis.fLogicalCache.fReadError.with_traceback(None)
+        self._fRescans.RenewInstances()
         return questions.CQuestion(self.fManager, analysis, line)
 
     def _GetSourceLocation(self, path):
