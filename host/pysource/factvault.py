@@ -84,6 +84,8 @@ class CFactVault(CDestroyable):
 
     def _destroy_impl(self):
         if self._fFile:
+            with contextlib.suppress(sqlite3.Error):
+                self._fFile.fConnection.commit()  # the end may come within CommittingTogether
             self._fFile.Close()
         self._fMgr = self._fViews = self._fIds = self._fLocs = None
 
@@ -262,8 +264,9 @@ class CFactVault(CDestroyable):
         try:
             yield
         finally:
-            self._fCommitWaits = False
-            self._CommitWhatWaits()
+            if not self.destroyed():
+                self._fCommitWaits = False
+                self._CommitWhatWaits()
 
     @_NeverFailing(lambda: None)
     def _CommitWhatWaits(self):

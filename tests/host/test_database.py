@@ -113,6 +113,15 @@ def test_writes_share_a_commit_only_while_nobody_else_writes(open_workspace, own
         assert vault.ClearInfoForFiles([main]) and cleared() == {lib.fUrl, main.fUrl}
 
 
+def test_closing_from_within_the_main_loop_loses_no_write(open_workspace, own_database):
+    w = open_workspace(scan=False, database=own_database)
+    vault, lib = w.fManager.fFactVault, w.Location("lib.py")
+    with vault.CommittingTogether():
+        assert vault.ClearInfoForFiles([lib])
+        w.destroy()
+    assert (lib.fUrl.encode(),) in execute(own_database, "SELECT url FROM file WHERE mtime IS NULL")
+
+
 def test_the_default_database_is_its_owner_s_and_made_when_needed(open_workspace, tmp_path_factory, monkeypatch):
     import config
     monkeypatch.setenv("VEXA_TYPESHED", config.GetTypeshedDir())
