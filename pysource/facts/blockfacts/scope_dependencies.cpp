@@ -148,16 +148,19 @@ void CScopeDependantCache::_InvalidateGid(GroupIndex index, Dropped& dropped, bo
   if (!is_listed) index_.free_places.push_back(index);
 }
 
+// Each is searched for the scopes. One that has used up its searches is listed instead, where InvalidateScope finds it,
+// or simply goes if its values have all left.
 void CScopeDependantCache::InvalidateUnlisted(std::span<const py::Ref<CScope>> scopes, Dropped& dropped) {
   std::erase_if(index_.unlisted, [&](UnlistedGroup& unlisted) {
     const Group& group = index_.groups[unlisted.group];
     unlisted.searches_left -= std::ssize(scopes);
-    const bool search = unlisted.searches_left >= 0;
-    if (search && std::ranges::none_of(scopes, [&](const auto& scope) { return group.scopes.Contains(scope); }))
-      return false;
-    if (!search && std::ranges::any_of(group.members, [&](const Member& m) { return IsLive(m); }))
+    if (unlisted.searches_left >= 0) {
+      if (std::ranges::none_of(scopes, [&](const auto& scope) { return group.scopes.Contains(scope); })) return false;
+    } else if (std::ranges::any_of(group.members, [&](const Member& m) { return IsLive(m); })) {
       ListGroup(unlisted.group);
-    else _InvalidateGid(unlisted.group, dropped, false);
+      return true;
+    }
+    _InvalidateGid(unlisted.group, dropped, /*is_listed=*/false);
     return true;
   });
 }

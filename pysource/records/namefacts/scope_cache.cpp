@@ -91,6 +91,7 @@ py::Ref<CScope> _CScopeCache::GetNormalized(PyObject* loc, PyObject* scope_name,
   }
   scope->_cached_hash_value([&] { return py::Hash(key.get()); });
   if (!_fRefCallback) _fRefCallback = py::BoundMethod<"_CB_RefDealloc">(this);
+  // Safe only while scopes are unknown to the collector: it can't call back by a reference that it doesn't know.
   py::Object ref = LeaveToReferenceCount(py::Object::Take(PyWeakref_NewRef(scope.get(), _fRefCallback.get())));
   py::SetItem(_fScopeDict.get(), key.get(), ref.get());
   py::SetItem(_fWeakRefDict.get(), ref.get(), key.get());

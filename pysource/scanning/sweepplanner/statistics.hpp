@@ -13,5 +13,3 @@ void ReadDebugSwitchesFromEnvironment();
 
 void _DbgCountQueued(const char* site, const String& scan_name, Py_ssize_t asked, Py_ssize_t added);
 void _DbgReportDerived(py::Object tag, py::Object coord);
-
-// stats[key] = stats.get(key, 0) + amount

@@ -80,8 +80,10 @@ InfoBytes Utf8Concat(std::initializer_list<Utf8Part> parts) {
 
 static bool IsAllAscii(std::string_view text) {
   uint64_t bits = 0, word;
-  for (; text.size() >= sizeof word; text.remove_prefix(sizeof word))
-    bits |= (memcpy(&word, text.data(), sizeof word), word);
+  for (; text.size() >= sizeof word; text.remove_prefix(sizeof word)) {
+    memcpy(&word, text.data(), sizeof word);
+    bits |= word;
+  }
   for (unsigned char c : text) bits |= c;
   return (bits & 0x8080808080808080) == 0;
 }
