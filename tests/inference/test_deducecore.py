@@ -86,6 +86,14 @@ def test_an_argument_that_a_step_does_not_use_may_be_anything(engine, main, ctx)
         engine.IsNameBuiltin(main.ExprIn("int"), "no context")
 
 
+def test_the_callers_set_keeps_what_was_added_before_an_error(engine, main, ctx):
+    whole, cut_short, node = set(), set(), deducecore.ParseTextToNode("count + 1")
+    engine._AddResolvedsForOperatorExpressionNode(whole, node, main, ctx)
+    with pytest.raises(TypeError, match="ctx must be"):
+        engine._AddResolvedsForOperatorExpressionNode(cut_short, node, main, "no context")
+    assert whole and cut_short == whole
+
+
 def test_recursion_is_tested_before_the_cache_and_the_limits_after_it(engine, main, ctx):
     known, unknown = main.ExprIn("count"), main.ExprIn("(count)")
     assert engine.Resolve(known, ctx)

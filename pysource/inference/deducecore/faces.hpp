@@ -43,43 +43,21 @@ struct Parameter<std::string_view> {
   static std::string_view Take(Engine&, Given& given) { return given; }
 };
 
-// The caller's own set. It finds the changes also when the step fails, and None will do as long as there are none.
-template <>
-struct Parameter<Answers&> {
-  using Given = py::Set;
-  struct Lent {
-    py::Set set;
-    Answers answers = py::As<Answers>(set.get());
-    int errors_before = std::uncaught_exceptions();
+// What call() returns, as Python gets it.
+py::Object ResultOf(auto call) {
+  if constexpr (std::is_void_v<decltype(call())>) return call(), py::Object::None();
+  else return py::ToPython(call());
+}
 
-    operator Answers&() { return answers; }
-    ~Lent() noexcept(false) {
-      if (set.IsNone()) {
-        if (!answers.empty() && std::uncaught_exceptions() == errors_before) py::NoneHasNo("add");
-      } else if (PySet_Clear(set) < 0 ||
-                 std::ranges::any_of(answers, [&](const Answer& each) { return PySet_Add(set, each.get()) < 0; })) {
-        PyErr_WriteUnraisable(set);
-      }
-    }
-  };
-  static Lent Take(Engine&, Given& given) { return {given}; }
-};
-
-// For the steps that take any object for a context, and mind only when they have to resolve a term in it.
-struct UncheckedContext {
-  Engine& engine;
-  PyObject* given;
-  py::Ref<CInferContext> ctx{py::NativeOrNull<CInferContext>(given)};
+// For the steps that take any object for a context, and mind only when they have had to resolve a term in it.
+py::Object InAnyContext(Engine& engine, PyObject* given, auto step) {
+  py::Ref<CInferContext> ctx(py::NativeOrNull<CInferContext>(given));
   bool is_foreign = !ctx && given != Py_None;
   Py_ssize_t resolved_before = engine._fResolveCount;
-  int errors_before = std::uncaught_exceptions();
-
-  operator CInferContext&() { return Parameter<CInferContext&>::Take(engine, ctx); }
-  ~UncheckedContext() noexcept(false) {
-    if (is_foreign && engine._fResolveCount != resolved_before && std::uncaught_exceptions() == errors_before)
-      RefuseAsContext(given);
-  }
-};
+  py::Object result = ResultOf([&] { return step(Parameter<CInferContext&>::Take(engine, ctx)); });
+  if (is_foreign && engine._fResolveCount != resolved_before) RefuseAsContext(given);
+  return result;
+}
 
 template <auto step, class Parameters>
 struct StepFace;
@@ -87,6 +65,30 @@ template <auto step, class... Wanted>
 struct StepFace<step, std::tuple<Wanted...>> {
   static auto Call(Engine& engine, typename Parameter<Wanted>::Given... given) {
     return std::invoke(step, engine, Parameter<Wanted>::Take(engine, given)...);
+  }
+};
+
+// A step that changes the caller's set. That has the changes also when the step fails, and None will do for it as long
+// as there are none.
+template <auto step, class... Wanted>
+struct StepFace<step, std::tuple<Answers&, Wanted...>> {
+  static py::Object Call(Engine& engine, py::Set set, typename Parameter<Wanted>::Given... given) {
+    Answers answers = py::As<Answers>(set.get());
+    py::Object result;
+    try {
+      result = ResultOf([&] { return std::invoke(step, engine, answers, Parameter<Wanted>::Take(engine, given)...); });
+    } catch (const py::Error&) {
+      if (!set.IsNone()) Refill(set, answers);
+      throw;
+    }
+    if (!set.IsNone()) Refill(set, answers);
+    else if (!answers.empty()) py::NoneHasNo("add");
+    return result;
+  }
+
+  static void Refill(PyObject* set, const Answers& answers) {
+    py::Check(PySet_Clear(set));
+    for (const Answer& single : answers) py::Check(PySet_Add(set, single.get()));
   }
 };
 

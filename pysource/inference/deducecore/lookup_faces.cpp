@@ -69,8 +69,8 @@ void AddNames(EngineType& type) {
                               {"include_type_params"},
                               {"ctx"},
                               {"pyi_only", false}});
-  AddStep<[](Engine& engine, const Term& term, PyObject* ctx) {
-    return engine.IsNameBuiltin(term, UncheckedContext{engine, ctx});
+  AddStep<[](Engine& engine, const Term& term, PyObject* given) {
+    return InAnyContext(engine, given, [&](Ctx& ctx) { return engine.IsNameBuiltin(term, ctx); });
   }>(type, "IsNameBuiltin", {{"term"}, {"ctx"}});
 }
 

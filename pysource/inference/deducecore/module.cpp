@@ -99,8 +99,6 @@ void Start(py::Module& m) {
   m.Import("", {"typing", "operator", "sys"});
   m.Import("pysource.", {"manager"});
   m.Import("vexabase.", {"location", "farlink", "langaids"});
-  py::Import("pysource.manager");
-  py::Import("vexabase.location");
   _gEmptyResolveResult = ResolveResult({}, Answers());
 }
 

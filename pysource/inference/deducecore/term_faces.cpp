@@ -50,18 +50,19 @@ void AddParts(EngineType& type) {
   AddStep<[](Engine& engine, Result base, Term term, Text trailer, Ctx& ctx) {
     return engine._ResolveCall({base, term}, trailer, ctx);
   }>(type, "_ResolveCall", {{"base_result"}, {"base_term"}, {"trailer"}, {"ctx"}});
-  AddStep<[](Engine& engine, Result base, Term term, PyObject* ctx) {
-    return engine._ResolveIterItem({base, term}, UncheckedContext{engine, ctx});
+  AddStep<[](Engine& engine, Result base, Term term, PyObject* given) {
+    return InAnyContext(engine, given, [&](Ctx& ctx) { return engine._ResolveIterItem({base, term}, ctx); });
   }>(type, "_ResolveIterItem", {{"base_result"}, {"base_term"}, {"ctx"}});
 }
 
 void AddOperators(EngineType& type) {
-  AddStep<[](Engine& engine, CNode* node, CScope& scope, PyObject* ctx) {
-    return engine._ResolveNode(node, scope, UncheckedContext{engine, ctx});
+  AddStep<[](Engine& engine, CNode* node, CScope& scope, PyObject* given) {
+    return InAnyContext(engine, given, [&](Ctx& ctx) { return engine._ResolveNode(node, scope, ctx); });
   }>(type, "_ResolveNode", {{"node"}, {"scope"}, {"ctx"}});
-  AddStep<[](Engine& engine, Answers& resolved, COperatorExpression& node, CScope& scope, PyObject* ctx) {
+  AddStep<[](Engine& engine, Answers& resolved, COperatorExpression& node, CScope& scope, PyObject* given) {
     TreesInUse walking;
-    engine._AddResolvedsForOperatorExpressionNode(resolved, node, scope, UncheckedContext{engine, ctx});
+    return InAnyContext(engine, given,
+                        [&](Ctx& ctx) { engine._AddResolvedsForOperatorExpressionNode(resolved, node, scope, ctx); });
   }>(type, "_AddResolvedsForOperatorExpressionNode", {{"resolved"}, {"op_node"}, {"scope"}, {"ctx"}});
   AddStep<[](Engine& engine, COperatorExpression& node, CScope& scope, Ctx& ctx) {
     TreesInUse walking;
@@ -89,8 +90,8 @@ void AddRecords(EngineType& type) {
   AddStep<&Engine::_AddResolvedsForInstanceName>(type, "_AddResolvedsForInstanceName",
                                                  {{"resolved"}, {"fully_scoped"}, {"ctx"}});
   AddStep<&Engine::_AddResolvedsForProperty>(type, "_AddResolvedsForProperty", of_single);
-  AddStep<[](Engine& engine, const Answer& single, PyObject* ctx) {
-    return engine.IsSingleResolvedProperty(single, UncheckedContext{engine, ctx});
+  AddStep<[](Engine& engine, const Answer& single, PyObject* given) {
+    return InAnyContext(engine, given, [&](Ctx& ctx) { return engine.IsSingleResolvedProperty(single, ctx); });
   }>(type, "IsSingleResolvedProperty", {{"single"}, {"ctx"}});
 }
 
