@@ -83,8 +83,8 @@ void CSuggestionMaker::SettleNames(const RecordView& view, Postponed& postponed)
   }
   Waiting& record = postponed.records.emplace_back(view, postponed.ctx);
   record.cache_key = key;
-  if (before.words)
-    record.known = FindOffer(Engine(), key, view, record.ctx).words;  // the new offer rests on the old one
+  // Asked again, in the record's own context: the new offer must rest on all that the old one does.
+  if (before.words) record.known = FindOffer(Engine(), key, view, record.ctx).words;
 
   for (RecordsByName names = view.Names(); auto [name, records] : names) {
     if (!records || !MayOffer(view, name)) continue;

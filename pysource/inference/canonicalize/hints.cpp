@@ -83,9 +83,7 @@ Answers CResolvedReducerImpl::ReduceSubscript(const Term& subscript, bool is_hin
   if (kept.empty()) return kept;
   if (!_fSubscriptReducer) {
     _fSubscriptReducer = py::New<CResolvedReducerImpl>();
-    _fSubscriptReducer->_fEngine = _fEngine;
-    _fSubscriptReducer->_fTypingSupportImpl = _fTypingSupportImpl;
-    _fSubscriptReducer->_fLocCache = _fLocCache;
+    _fSubscriptReducer->_Init(_fEngine, _fTypingSupportImpl, _fLocCache, {.keep_hints = false, .keep_any = false});
   }
   py::Ref<CResolvedReducerImpl> reducer = _fSubscriptReducer;
   reducer->Clear();

@@ -13,11 +13,11 @@ namespace {
 using Reducer = CResolvedReducerImpl;
 
 // By name: an engine that is written in Python has these as attributes of its own.
-void Bind(Reducer& reducer, PyObject* engine, bool keep_hints, bool keep_any) {
-  reducer._fEngine = py::As<py::Ref<CDeduceCore>>(engine);
-  reducer._fTypingSupportImpl = py::Attr<"_fTypingSupportImpl", py::Ref<CTypingGenericSupport>>(reducer._fEngine);
-  reducer._fLocCache = py::Attr<"_fLocCache", py::Ref<CPlaceStash>>(reducer._fEngine);
-  reducer.Begin({.keep_hints = keep_hints, .keep_any = keep_any});
+void Bind(Reducer& reducer, PyObject* given, bool keep_hints, bool keep_any) {
+  auto engine = py::As<py::Ref<CDeduceCore>>(given);
+  auto typing = py::Attr<"_fTypingSupportImpl", py::Ref<CTypingGenericSupport>>(engine);
+  auto places = py::Attr<"_fLocCache", py::Ref<CPlaceStash>>(engine);
+  reducer._Init(engine, typing, places, {.keep_hints = keep_hints, .keep_any = keep_any});
 }
 
 py::Ref<Reducer> ResolvedReducer(PyObject* engine, bool keep_hints, bool keep_any) {

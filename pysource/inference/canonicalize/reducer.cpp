@@ -9,16 +9,17 @@
 
 Answers ReduceAnswers(CDeduceCore& engine, const Answers& resolved, ReduceOptions options, CInferContext& ctx) {
   CResolvedReducerImpl reducer;
-  reducer._fEngine = py::Ref<CDeduceCore>(&engine);
-  reducer._fTypingSupportImpl = engine._fTypingGenericSupport;
-  reducer._fLocCache = engine._fLocCache;
-  reducer.Begin(options);
+  reducer._Init(py::Ref<CDeduceCore>(&engine), engine._fTypingGenericSupport, engine._fLocCache, options);
   return reducer.ReduceResolved(resolved, &ctx);
 }
 
 Answers CResolvedReducer::ReduceResolved(const Answers&, CInferContext*) { py::Raise(PyExc_NotImplementedError); }
 
-void CResolvedReducerImpl::Begin(ReduceOptions options) {
+void CResolvedReducerImpl::_Init(py::Ref<CDeduceCore> engine, py::Ref<CTypingGenericSupport> typing,
+                                 py::Ref<CPlaceStash> places, ReduceOptions options) {
+  _fEngine = std::move(engine);
+  _fTypingSupportImpl = std::move(typing);
+  _fLocCache = std::move(places);
   _fKeepHints = options.keep_hints;
   _fKeepAny = options.keep_any;
   _fSubscriptReducer = {};

@@ -38,7 +38,8 @@ class CResolvedReducerImpl final : public CResolvedReducer {
 
   PY_COLLECTED(CResolvedReducer, _fEngine, _fTypingSupportImpl, _fLocCache, _fSubscriptReducer)
 
-  void Begin(ReduceOptions options);  // once it has its engine, typing support and location cache
+  void _Init(py::Ref<CDeduceCore> engine, py::Ref<CTypingGenericSupport> typing, py::Ref<CPlaceStash> places,
+             ReduceOptions options);
   void Clear();
   // Answers add up over the calls until Clear. Without a context it is a question of its own.
   Answers ReduceResolved(const Answers& resolved, CInferContext* ctx) override;
