@@ -102,7 +102,7 @@ class CSingleResolvedInfo final : public py::Instance {
   bool operator==(const CSingleResolvedInfo& other) const;
 
  private:
-  py::Ref<CScope> _cached_named_scope;  // the scope it defines, or the class scope of an instance
+  py::Ref<CScope> _cached_named_scope;  // the scope it defines, the class of a literal, or the scope of an instance
 
   TextPiece DefinedName() const;
   py::Ref<CScope> ScopeOfLiteral() const;
