@@ -16,6 +16,7 @@ class CRescans:
         self._fReleased = set()  # the files whose bound on rescans was lifted since then
         self._fRestored = set()  # the files queued since then for what the database has lost
         self._fEditedMembers = {}  # as an ordered set: the edited scopes that have a part in an instance's record
+        self._fTaught = {}  # location -> its scopes that had learned from a text which has changed since
         self._fWrittenByOthers = set()
         self._fReplacementsSeen = 0
         mgr.fFactVault.connect("external-db-contents-changed", lambda vault, locations: self._fWrittenByOthers.update(locations))
@@ -70,14 +71,17 @@ class CRescans:
             finally:
                 ctx.Done()
 
-    def OutdateTaught(self, loc, scope_names=None):
+    def NoteTaught(self, loc, scope_names=None):
         """Answers outlive the records that they were made of, and the cache can't tell of those that it has trimmed."""
-        changed = {}
         for scanned_name, taught_loc, name in self._fMgr.fFactVault.FindTaught(loc):
             if scope_names is None or scanned_name in scope_names:
-                changed.setdefault(taught_loc, set()).add(namefacts.NormalizedScope(taught_loc, name))
-        if changed:
-            self._fMgr.fInfoCache._EmitScopesModified(changed)
+                self._fTaught.setdefault(taught_loc, set()).add(namefacts.NormalizedScope(taught_loc, name))
+
+    def OutdateTaught(self):
+        """For when the queues are dry. Sooner, whoever types would miss what the very scope still teaches."""
+        taught, self._fTaught = self._fTaught, {}
+        if taught:
+            self._fMgr.fInfoCache._EmitScopesModified(taught)
 
     def QueueImporters(self, changed, project_files):
         """The derived scans of those among the files that import a changed one. Gives those files."""

@@ -142,6 +142,7 @@ class CWorkspace:
     def _Conclude(self, patience):
         """When the queues are dry."""
         self._fRescans.RenewInstances()
+        self._fRescans.OutdateTaught()
         if self.fManager.WriteEverything(patience):
             self._fRescans.QueueOwed()
         self._CatchUp()
@@ -173,7 +174,7 @@ class CWorkspace:
             scopes = [namefacts.NormalizedScope(loc, name) for name in sorted(changed)]
             mgr.fSweepPlanner.AddScopesToPrimaryQueue(scopes, priority=kInteractivePriority)
             self._fRescans.NoteEdited(scopes)
-            self._fRescans.OutdateTaught(loc, changed)
+            self._fRescans.NoteTaught(loc, changed)
             self._fRescans.NoteChange()
         if has_new_def:  # a call that was written before its callee has left nothing that would bring it back
             mgr.fSweepPlanner.AddScopesToSecondaryQueue([namefacts.WildcardScope(loc)])
@@ -224,7 +225,7 @@ class CWorkspace:
         mgr.fCacheMgr.DropAnalysis(loc)
         buffer.ReachSavePoint(mgr.fSavableMgr.RenewModTime(loc))
         buffer.destroy()
-        self._fRescans.OutdateTaught(loc)
+        self._fRescans.NoteTaught(loc)
         self._fRescans.QueueWhole([loc])  # single scopes never make a file count as scanned
 
     def Refresh(self):
@@ -257,7 +258,7 @@ class CWorkspace:
             mgr.fCacheMgr.DropAnalysis(loc)
         mgr.fSavableMgr.AnnounceChanges(changes)
         for loc in changed:
-            self._fRescans.OutdateTaught(loc)
+            self._fRescans.NoteTaught(loc)
         self._fRescans.QueueWhole(changed)  # the cache asks only for the files of which it holds something
         self._fRescans.QueueImporters(changed, self._GetProjectFiles())
 

@@ -93,6 +93,14 @@ def test_an_attribute_set_from_outside_goes_although_its_record_was_trimmed(open
     assert "extra" not in w.Complete("lib.py", 3, 13)
 
 
+def test_an_attribute_set_from_outside_is_offered_while_its_scope_is_being_edited(open_workspace):
+    main = "import lib\nk = lib.K()\nk.extra = 1\n"
+    w = open_workspace({"lib.py": "class K: pass\n", "main.py": main})
+    assert w.Resolve("main.py", 3, "k.extra") == INT
+    w.Edit("main.py", main + "k.")
+    assert "extra" in w.Complete("main.py", 4, 2)
+
+
 def test_a_file_that_came_and_went_between_two_refreshes_is_forgotten(open_workspace, tmp_path):
     w = open_workspace({"lib.py": "x = 1\n"})
     (tmp_path / "lib.py").unlink()
