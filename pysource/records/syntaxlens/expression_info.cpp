@@ -122,14 +122,17 @@ void CNodeWalker::WriteStringInfo(std::string& out, CStringLiteral& literal) {
   const LiteralTypes& types = Types();
   std::string_view type = types.kStr;
   py::Own<py::Str> prefix = literal.GetStringPrefix();
+  bool has_fields = false;
   for (char letter : py::ViewStr(prefix.get())) {
     letter |= 0x20;  // in lower case
     if (letter == 'b') type = types.kBytes;
     if (letter == 'u' && !_fPy3) type = types.kUnicode;
     if (letter == 't') type = types.kTemplate;
+    has_fields |= letter == 'f' || letter == 't';
   }
-  bool has_text = _fIncludeExprText && literal.fText;
-  AppendLiteral(out, type, has_text ? EncodeStringLiteral(GetUtf8PtrAndSize(literal.fText.get())).view() : "");
+  std::string_view text = _fIncludeExprText && literal.fText ? GetUtf8PtrAndSize(literal.fText.get()) : "";
+  if (has_fields && text.find(':') != text.npos) text = {};  // with the ":" escaped, a format spec would read as code
+  AppendLiteral(out, type, EncodeStringLiteral(text).view());
 }
 
 // Its terms' infos with the operators between them. Literals stand as their source text.
