@@ -49,6 +49,14 @@ def hints(text):
     ("x = (a\n  @ b)\n", ["x = (a\n  @ b)\n"]),
     ("x = a \\\n  @b\n", ["x = a \\\n  @b\n"]),
     ("css = f'''\n@media {x}\nimport\n'''\ny = 1\n", ["css = f'''\n@media {x}\nimport\n'''\n", "y = 1\n"]),
+    # an f-string being typed: its text and format specs end with the row unless the line break is escaped; its fields are code
+    ("f(f'a\nb\n", ["f(f'a\n", "b\n"]),
+    ("f'{a:%H:{b:>\r\n(c\n)", ["f'{a:%H:{b:>\r\n", "(c\n)"]),
+    ("f'''{f'{a}\n}'''\nb\n", ["f'''{f'{a}\n", "}'''\nb\n"]),
+    ("f'a\\\nb{c:\\\n}'\nd\n", ["f'a\\\nb{c:\\\n}'\n", "d\n"]),
+    ("f'''{a:\n}'''\nb\n", ["f'''{a:\n}'''\n", "b\n"]),
+    ("f(f'{a.\nb\nreturn c\n", ["f(f'{a.\nb\n", "return c\n"]),
+    ("f'''{a.\nb\nif c:\n'''d'''\n", ["f'''{a.\nb\n", "if c:\n", "'''d'''\n"]),
 ])
 def test_logical_lines(text, expected):
     lines = read(text)

@@ -142,6 +142,17 @@ bool _CTokenizeContext::IsTokenListComplete() const {
   return fNestingCount <= 0 && fFstringNestingCount <= 0;
 }
 
+// Whether the text or a format spec of a single-quoted f-string is open behind a line break, which it can't hold: the
+// rest is yet to be typed, and the next physical line isn't part of it.
+bool _CTokenizeContext::IsFstringBroken() const {
+  const NestingState* fstring = &fTokenizer.Nesting();
+  if (!fstring->fIsFstring && !fstring->fInFormatSpec) return false;
+  for (size_t i = fTokenizer.fNestingStack.size(); !fstring->fIsFstring && i > 0;)
+    fstring = &fTokenizer.fNestingStack[--i];
+  const size_t last = fText.find_last_not_of("\r\n"), end = fText.find_last_not_of('\\', last);
+  return !fstring->fIsTriple && (last - end) % 2 == 0;
+}
+
 py::Object _CTokenizeContext::TokenStr(const Token& token) const {
   if (token.is_error) return MakeTokenStr(std::string(kErrorTokenPrefixText).append(Text(token)));
   const py::Variable& fixed = gFixedTexts[token.id];
@@ -164,6 +175,9 @@ bool _CTokenizeContext::IsStartKeyword(size_t i, Py_ssize_t nesting_before) cons
     return i + 1 < fToks.size() && fToks[i + 1].start == token.end;
   if (token.id != kTokenId_NAME) return false;
   const std::string_view text = Text(token);
+  // in a field of an f-string, the colon of a header seems to begin a format spec
+  const bool may_have_block = text == "if" || text == "else" || text == "for" || text == "with" || text == "async";
+  if (may_have_block && fTokenizer.Nesting().fInFormatSpec) return true;
   if (text == "for") return nesting_before <= 0;
   if (text == "if")
     return fToks.size() < most_tokens && IsTokenListComplete() && !TokenInRange("else", i + 1, fToks.size()) &&
@@ -197,14 +211,13 @@ py::Ref<CStmtSpan> CStmtSpanParser::_ReadStmtSpan(_CReadState& read_state, _CTok
   data.indent = ctx.TokenizeUntilEndOfLine(read_state.NextLine(), true);
   ++read_state.fLineno;
   bool is_complete = ctx.fTokComplete && ctx.IsTokenListComplete(), is_cut = false;
-  while (!is_complete && !read_state.fAtEof) {
+  while (!is_complete && !read_state.fAtEof && !ctx.IsFstringBroken()) {
     const size_t first_tok = ctx.fToks.size();
     const Py_ssize_t nesting_before = ctx.fNestingCount;
-    const bool was_in_fstring = ctx.fFstringNestingCount > 0;  // whose text may hold any word
     const std::string_view line = read_state.NextLine();
     if (read_state.fAtEof) break;
     ctx.TokenizeUntilEndOfLine(line, false);
-    if (!was_in_fstring && ctx.fToks.size() > first_tok && ctx.IsStartKeyword(first_tok, nesting_before)) {
+    if (ctx.fToks.size() > first_tok && ctx.IsStartKeyword(first_tok, nesting_before)) {
       ctx.RemoveLastLine(first_tok);
       read_state.PushBackLine();
       is_cut = true;

@@ -55,6 +55,7 @@ class _CTokenizeContext final : public py::Instance {
   int TokenizeUntilEndOfLine(std::string_view line, bool first_line);  // the indentation, -1 without a token
   void AppendToken(Token token);
   bool IsTokenListComplete() const;
+  bool IsFstringBroken() const;
   bool IsStartKeyword(size_t i, Py_ssize_t nesting_before) const;  // of a physical line's first token
   void RemoveLastLine(size_t first_tok);
   py::Object TokenStr(const Token& token) const;
