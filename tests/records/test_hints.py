@@ -25,6 +25,7 @@ def hints(source, first_in_def=False):
     ("a.b: 'List[\"C\"]' = []  # type: int", 'a.b List["C"]'),
     ("a[0]: int = 1", ""),
     ("if a: b: int = 1", "b int"),
+    ("class A(TypedDict): b: int", ""),
     ("x = y = []  # type: List[int]  # why", "x List[int]"),
     ("a, (b, c) = d  # type: int, (str, 'E')", "a int; b str; c E"),
     ("a, b, c = d  # type: int, str", "a int; b str"),
@@ -48,6 +49,7 @@ def test_hints_of_statements(source, expected):
 @pytest.mark.parametrize("source, expected", [
     ("def f(a: int, b, *c: 'D', e: str = 1, **f) -> 'G':", "a int; c D; e str; return G"),
     ("def f(a, b=1, *c):  # type: (int, Dict[str, int], *D) -> E", "a int; b Dict[str,int]; c *D; return E"),
+    ("def f(a, **b):  # type: (int, **C) -> D", "a int; b C; return D"),
     ("def f(a: int) -> str:  # type: (A, B) -> C", "a int; return str; a A; :a1 B; return C"),
     ("def f(a, b):  # type: (...) -> (int, str)", "return (int,str)"),
     ("def f(a,  # type: int\n      b=(1, 2),  # type: B\n      c: C = 3,  # type: no\n      d  # type: D\n      ):",

@@ -140,6 +140,8 @@ class CDeduceCore : public CDestroyable {
   virtual void _ReplaceTypingConstructs(Answers& resolved, const Scopes& expanding_aliases, CInferContext& ctx);
   // The same of a result, computed once. `term`: what it is cached under, or empty.
   virtual Answers _EnsureTypingReplaced(const Term& term, CResolveResult& result, CInferContext& ctx);
+  // Replaces hints and the instances of aliases alone, by the values that they stand for.
+  void OpenHints(Answers& values, CInferContext& ctx, const Scopes& expanding_aliases = {});
   // A hint for the types of the answers, to be read in `scope`.
   virtual InfoBytes _TypeHintForResolved(const Answers& resolved, CScope& scope, CInferContext& ctx);
   // A hint record whose text begins with a location or scope, moved there; any other answer as it is.

@@ -19,8 +19,10 @@ String NameOfClass(CDeduceCoreImpl& engine, const Answer& instance, CScope& read
 }  // namespace
 
 InfoBytes CDeduceCoreImpl::_TypeHintForResolved(const Answers& resolved, CScope& scope, CInferContext& ctx) {
+  Answers values = resolved;
+  OpenHints(values, ctx);
   OrderedSet<InfoBytes> hints;
-  for (const Answer& single : resolved) {
+  for (const Answer& single : values) {
     if (String literal = Typing()._GetLiteralHintForSingle(single))
       hints.Add(BuildTypingExprForInferredTypeHint(literal));
     else if (single->IsInstance()) hints.Add(InfoBytes(NameOfClass(*this, single, scope, ctx).view()));

@@ -144,6 +144,7 @@ bool NamesBuiltinType(CDeduceCoreImpl& engine, const Term& term, CInferContext& 
 Result ClassesOf(CDeduceCoreImpl& engine, std::string_view subscripts, CScope& scope, CInferContext& ctx) {
   std::vector<Answers> items = engine.Typing()._ResolveEachSubscript(subscripts, scope, true, ctx);
   if (items.empty()) return NoAnswers();
+  engine.OpenHints(items.front(), ctx);
   Answers classes;
   for (const Answer& value : items.front()) {
     if (value->IsLiteral("None")) classes.Add(value);

@@ -17,12 +17,15 @@ bool StandsForItself(SpecialForm form, const Answer& single) {
   return form == kNone || form == kAny || form == kLiteral || form == kNewType || form == kGeneric || form == kProtocol;
 }
 
+bool IsInstanceOfAlias(const Answer& single) {
+  return single->IsInstance(/*include_literals=*/false) && ScopeNameOps().IsTypeAliasPseudoName(single->scope_name());
+}
+
 Construct ConstructOf(CDeduceCoreImpl& engine, const Answer& single) {
   if (single->IsTypeHint()) return Construct::kHint;
   if (single->kind() == kGenericTypeAliasKind) return Construct::kAlias;
   if (single->kind() == kTypeParameterKind) return Construct::kTypeParameter;
-  if (single->IsInstance(false) && ScopeNameOps().IsTypeAliasPseudoName(single->scope_name()))
-    return Construct::kInstanceOfAlias;
+  if (IsInstanceOfAlias(single)) return Construct::kInstanceOfAlias;
   return StandsForItself(engine.Typing().SpecialFormOf(single), single) ? Construct::kNone : Construct::kSpecialForm;
 }
 
@@ -50,8 +53,11 @@ Answers ValuesOfTypeParameter(CDeduceCoreImpl& engine, const Answer& parameter, 
 std::optional<Answers> Replacement(CDeduceCoreImpl& engine, const Answer& single, const Scopes& expanding,
                                    CInferContext& ctx) {
   switch (ConstructOf(engine, single)) {
-    case Construct::kHint:
-      return engine.Resolve(FullyScopedNameWithScope(single->scope, single->GetTypeHintBytes(), true), ctx);
+    case Construct::kHint: {
+      Answers values = engine.Resolve(FullyScopedNameWithScope(single->scope, single->GetTypeHintBytes(), true), ctx);
+      engine.OpenHints(values, ctx, expanding);
+      return values;
+    }
     case Construct::kAlias: {
       UnpackedTypeAlias alias = PackedOps().UnpackTypeAlias(single->Text());
       py::Ref<CScope> scope = single->scope.For("ChildTypeAliasScope").ChildTypeAliasScope(alias.name);
@@ -94,6 +100,18 @@ void CDeduceCoreImpl::_ReplaceTypingConstructs(Answers& resolved, const Scopes& 
   if (replaced.empty()) return;
   resolved.RemoveIf([&](const Answer& single) { return replaced.Contains(single); });
   resolved.Add(replacements);
+}
+
+void CDeduceCore::OpenHints(Answers& values, CInferContext& ctx, const Scopes& expanding_aliases) {
+  Answers opened;
+  values.RemoveIf([&](const Answer& value) {
+    bool is_closed = value->IsTypeHint() || IsInstanceOfAlias(value);
+    if (is_closed) opened.Add(value);
+    return is_closed;
+  });
+  if (opened.empty()) return;
+  _ReplaceTypingConstructs(opened, expanding_aliases, ctx);
+  values.Add(opened);
 }
 
 Answers CDeduceCoreImpl::_EnsureTypingReplaced(const Term& term, CResolveResult& result, CInferContext& ctx) {

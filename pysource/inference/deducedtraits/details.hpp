@@ -34,6 +34,7 @@ class _CSingleFileTypeVarInfo : public py::Instance {
   Location fLoc;
   String fSubscripts;                   // "[int, str]" once specialized
   py::ListOf<String> fOrderedTypeVars;  // the order in which subscripts bind to them
+  String variadic;                      // the *Ts among them, which takes as many as the others leave
   bool fHasDeclTypeParams = false;      // class Box[T]
   Details fParentDetails;
   TypeVarSubstitutions fCachedTypeVarSubstitutionDict;

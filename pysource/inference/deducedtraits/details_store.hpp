@@ -96,6 +96,7 @@ class _CDetailsStoreImpl : public CDetailsStore {
   using BaseList = std::vector<BasePair>;
   struct OrderedTypeVars {
     std::vector<String> all, declared;
+    String variadic;  // the *Ts among them
   };
 
   // A class can lead back to itself while its bases are resolved. Whoever asks then gets it as far as it is filled.
@@ -138,6 +139,7 @@ class _CDetailsStoreImpl : public CDetailsStore {
   static void SpecializeTypeVars(CDeducedTraits& details, const CDeducedTraits& generic, const String& subscripts);
   FileTypeVars _FindSingleFileTypeVarInfo(const Answer& single, const Details& parent_details, CInferContext& ctx);
   OrderedTypeVars _FindClassOrderedTypeVars(const Answer& single, CInferContext& ctx);
+  bool IsBoundBySubscripts(const Term& term, CInferContext& ctx);  // a type variable, or a P or Ts of its kind
   OrderedTypeVars _FindDefOrderedTypeVars(const Answer& single, const Details& parent_details, CInferContext& ctx);
   static std::vector<String> _FindTypeParamsNames(const DeclTypeParams& unpacked_list);
   static OrderedSet<String> TypeVarsBoundBy(Details enclosing, const Location& loc);

@@ -165,12 +165,12 @@ struct DetailsStoreFaces {
   // ---- type variables
 
   static Names ClassTypeVars(Store& store, const Answer& single, Ctx& ctx) {
-    auto [all, declared] = store._FindClassOrderedTypeVars(single, ctx);
-    return {all, declared};
+    auto found = store._FindClassOrderedTypeVars(single, ctx);
+    return {found.all, found.declared};
   }
   static Names DefTypeVars(Store& store, const Answer& single, Details parent_details, Ctx& ctx) {
-    auto [all, declared] = store._FindDefOrderedTypeVars(single, parent_details, ctx);
-    return {all, declared};
+    auto found = store._FindDefOrderedTypeVars(single, parent_details, ctx);
+    return {found.all, found.declared};
   }
   static std::vector<String> ParamNames(Store&, DeclTypeParams unpacked) {
     return Store::_FindTypeParamsNames(unpacked);

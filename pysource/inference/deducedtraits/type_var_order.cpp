@@ -6,6 +6,7 @@
 #include "pysource/inference/deducehints/hint_text.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
+#include "pysource/records/placestash/placestash.hpp"
 
 namespace {
 
@@ -13,6 +14,14 @@ namespace {
 bool StatesTheOrder(std::string_view base) {
   std::string_view name = LeafOfScopeName(base.substr(0, base.find('[')));
   return name == "Generic" || name == "Protocol";
+}
+
+// The Ts of *Ts and Unpack[Ts].
+TextPiece UnpackedName(std::string_view item) {
+  if (item.starts_with('*')) return item.substr(1);
+  size_t bracket = std::min(item.find('['), item.size());
+  return LeafOfScopeName(item.substr(0, bracket)) == "Unpack" ? TextPiece(InsideBrackets(item.substr(bracket)))
+                                                              : TextPiece();
 }
 
 void ReplaceTypeVars(CDeducedTraits& details, const OrderedMap<Location, FileTypeVars>& by_file) {
@@ -51,6 +60,7 @@ FileTypeVars _CDetailsStoreImpl::_FindSingleFileTypeVarInfo(const Answer& single
       single->IsClass() ? _FindClassOrderedTypeVars(single, ctx) : _FindDefOrderedTypeVars(single, parent_details, ctx);
   auto type_vars = py::New<_CSingleFileTypeVarInfo>();
   type_vars->Init(single->loc(), found.all, !found.declared.empty(), parent_details);
+  type_vars->variadic = found.variadic;
   return type_vars;
 }
 
@@ -68,24 +78,41 @@ OrderedSet<String> _CDetailsStoreImpl::TypeVarsBoundBy(Details enclosing, const 
   return names;
 }
 
+bool _CDetailsStoreImpl::IsBoundBySubscripts(const Term& term, CInferContext& ctx) {
+  auto is_other_variable = [&](const Answer& single) {
+    return (single->IsInstanceWithName("ParamSpec") || single->IsInstanceWithName("TypeVarTuple")) &&
+           Places().IsTypingLoc(single->loc());
+  };
+  if (Typing().IsTypeVar(term, ctx)) return true;
+  Answers named = Engine().Resolve(term, ctx);
+  return std::ranges::any_of(named, is_other_variable);
+}
+
 // The declared parameters, then the variables that are whole subscripts of a base.
 _CDetailsStoreImpl::OrderedTypeVars _CDetailsStoreImpl::_FindClassOrderedTypeVars(const Answer& single,
                                                                                   CInferContext& ctx) {
   py::Ref<CUnpackedClassInfo> unpacked = PackedOps().UnpackClassInfo(single->Text());
   std::vector<String> declared = _FindTypeParamsNames(unpacked->decl_type_params), ordered = declared;
+  String variadic;
+  for (const py::Ref<CUnpackedDeclTypeParam>& parameter : unpacked->decl_type_params)
+    if (parameter->prefix == "*") variadic = parameter->name;
   std::vector<String> bases = _GetBaseNameList(single, ctx, unpacked.native());
   std::ranges::stable_partition(bases, StatesTheOrder);
   for (std::string_view base : bases) {
     size_t bracket = base.find('[');
     if (bracket == base.npos || !base.ends_with(']')) continue;
     for (std::string_view item : SplitSubscripts(base.substr(bracket))) {
+      TextPiece unpacked_name = UnpackedName(item);
+      if (!unpacked_name.IsNone()) item = unpacked_name;
       // Tree[T] is no variable, and to resolve it would ask for the details of Tree, which may be these.
       if (item.empty() || item.ends_with(']') || std::ranges::count(ordered, item, &String::view) > 0) continue;
       Term term = single->scope->ExprIn(item);
-      if (Typing().IsTypeVar(term, ctx)) ordered.push_back(term->name);
+      if (!IsBoundBySubscripts(term, ctx)) continue;
+      ordered.push_back(term->name);
+      if (!unpacked_name.IsNone()) variadic = term->name;
     }
   }
-  return {std::move(ordered), std::move(declared)};
+  return {std::move(ordered), std::move(declared), std::move(variadic)};
 }
 
 // A method's Self, the declared parameters, then the variables in the hints of the parameters that nothing around
@@ -111,5 +138,5 @@ _CDetailsStoreImpl::OrderedTypeVars _CDetailsStoreImpl::_FindDefOrderedTypeVars(
     if (parameter->type_hint)
       Typing()._AddTypeVarNamesFromTypeExpr(HintWithoutQuotes(parameter->type_hint), hint_scope.For("ExprIn"), ordered,
                                             seen, ctx);
-  return {{ordered.begin(), ordered.end()}, std::move(declared)};
+  return {{ordered.begin(), ordered.end()}, std::move(declared), {}};
 }

@@ -27,9 +27,16 @@ TypeVarSubstitutions _CSingleFileTypeVarInfo::_BuildTypeVarSubstitionDict(const 
   if (!fOrderedTypeVars.empty() && subscripts.size() > 2) {
     TextPieces items = SplitSubscripts(subscripts);
     py::Ref<CScope> scope = fParentDetails ? fParentDetails->fDefinedScope : GlobalScope(fLoc);
-    for (Py_ssize_t i = 0; i < std::min(std::ssize(items), fOrderedTypeVars.size()); ++i) {
-      String type_var = fOrderedTypeVars[i];
-      if (!items[i].empty() && type_var != items[i]) substitutions.Set(type_var, scope.For("ExprIn").ExprIn(items[i]));
+    const Py_ssize_t surplus = std::ssize(items) - fOrderedTypeVars.size();
+    size_t item = 0;
+    for (const String& type_var : fOrderedTypeVars) {
+      if (type_var == variadic && surplus) {
+        item += std::max<Py_ssize_t>(surplus + 1, 0);
+        continue;
+      }
+      if (item >= items.size()) break;
+      std::string_view bound = items[item++];
+      if (!bound.empty() && type_var != bound) substitutions.Set(type_var, scope.For("ExprIn").ExprIn(bound));
     }
   }
   if (!leaf_only && fParentDetails) {
@@ -54,6 +61,7 @@ FileTypeVars _CSingleFileTypeVarInfo::Specialize(const String& subscripts) {
   for (const String& type_var : fOrderedTypeVars) type_vars.push_back(type_var);
   auto specialized = py::New<_CSingleFileTypeVarInfo>();
   specialized->Init(fLoc, type_vars, fHasDeclTypeParams, fParentDetails, subscripts);
+  specialized->variadic = variadic;
   return fParentDetails ? specialized : LeaveToReferenceCount(specialized);
 }
 

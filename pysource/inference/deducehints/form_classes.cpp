@@ -57,8 +57,10 @@ std::optional<Answers> CTypingGenericSupport::ExpandSpecialForm(const Answer& si
 std::vector<Answers> CTypingGenericSupport::_ResolveEachSubscript(std::string_view subscripts, CScope& scope, bool hint,
                                                                   CInferContext& ctx) {
   std::vector<Answers> each;
-  for (std::string_view term : SplitAtCommas(InsideBrackets(subscripts)))
-    each.push_back(term.empty() ? Answers() : Engine().Resolve(scope.ExprIn(term, hint), ctx));
+  for (std::string_view text : SplitAtCommas(InsideBrackets(subscripts))) {
+    Term term = scope.ExprIn(text, hint);
+    each.push_back(hint && !text.empty() ? Engine().Resolve(term, ctx) : ResolveAsType(term, ctx));
+  }
   return each;
 }
 

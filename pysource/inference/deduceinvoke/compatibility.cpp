@@ -45,12 +45,8 @@ Answers TypesOfSubscript(CDeduceCore& engine, const Term& subscript, CInferConte
 
 }  // namespace
 
-// What is annotated with a `type` alias is an instance of that alias until it is opened.
 ValueTypes CCallableSupport::TypesOfValue(Answers value, CInferContext& ctx) {
-  auto is_of_alias = [](const Answer& single) {
-    return single->IsInstance(/*include_literals=*/false) && ScopeNameOps().IsTypeAliasPseudoName(single->scope_name());
-  };
-  if (std::ranges::any_of(value, is_of_alias)) Engine()._ReplaceTypingConstructs(value, {}, ctx);
+  Engine().OpenHints(value, ctx);
   return {Typing().GetTypeOfResolved(value, ctx)};
 }
 

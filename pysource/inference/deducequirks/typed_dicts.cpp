@@ -30,7 +30,8 @@ Answer _CTypedDictSupport::_ResolveDeclaredKey(const Answer& single, const Strin
   for (const py::Ref<CScope>& scope : _GetKeyScopes(single, ctx)) {
     Facts body = Engine().GetBlockFacts(*scope, ctx);
     if (InfoBytes hint = body ? _FieldHintInScope(*body, key, ctx) : nullptr)
-      return SingleResolvedInfoWithScope(PackedOps().PackInferredTypeHint(hint.view()), body->key->for_scope);
+      return SingleResolvedInfoWithScope(PackedOps().PackInferredTypeHint(hint.view()),
+                                         scope->ReplaceLoc(body->key->for_scope->loc));
   }
   return {};
 }

@@ -45,7 +45,8 @@ py::Ref<CNode> CFunctionParameterDef::GetNestedListNode() {
 }
 py::Ref<CNode> CFunctionParameterDef::GetName() { return GetNestedListNode() ? nullptr : GetChild(0); }
 py::Ref<CNode> CFunctionParameterDef::GetTypeExpr() {
-  return _GetChildCount() == 3 && fChildren[1]->HasText(":") ? fChildren[2] : nullptr;
+  // A signature comment has **int there.
+  return _GetChildCount() >= 3 && fChildren[1]->HasText(":") ? fChildren.back() : nullptr;
 }
 
 static ArgInfo Nested(CNode* list_node) {

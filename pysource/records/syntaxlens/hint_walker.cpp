@@ -54,6 +54,7 @@ bool CTypeHintWalker::Dispatch(CNode& node) {
       return _VisitForStmt(static_cast<CForStmt&>(node)), false;
     case NodeKind::kWithStmt:
       return _VisitWithStmt(static_cast<CWithStmt&>(node)), false;
+    case NodeKind::kClassdefStmt:  // a body on its line belongs to the class
     case NodeKind::kNameLiteral:
       return false;
     default:
