@@ -1,4 +1,5 @@
 import pickle
+import time
 
 import pytest
 from references import keeps_no_references
@@ -71,6 +72,20 @@ def test_a_merge_is_incomplete_if_any_part_is_and_exists_if_any_part_does():
     blockfacts.MergeBlockFactsSeq(target, [], [None, method])
     assert (target.does_not_exist, target.incomplete, target.type_equivs) == (False, True, {})
     assert target.merged_keys == {target.key, method.key}
+
+
+def test_an_attribute_that_many_methods_set_is_sorted_once():
+    def seconds(count):
+        methods = [facts(f"A.m{i}", inst_type_equivs={"x": f"{i};:n0".encode(), f"own{i}": b"a"}) for i in range(count)]
+        times = []
+        for _ in range(3):
+            target, begun = facts("A:", inst_type_equivs={"x": b"z"}), time.process_time()
+            blockfacts.MergeBlockFactsSeq(target, [], methods)
+            times.append(time.process_time() - begun)
+        records = target.inst_type_equivs["x"].split(b";")
+        assert records == sorted(set(records)) and len(records) == 2 * count + 1 and b":sA|0|.m7|0| 7" in records
+        return min(times)
+    assert seconds(4000) < 32 * seconds(500)  # the square of the time would be 64
 
 
 def test_a_copy_has_the_facts_but_not_what_they_rest_on():

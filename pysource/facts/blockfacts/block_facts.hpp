@@ -141,7 +141,7 @@ class CBlockFacts final : public py::Instance {
   Facts ImportStarCopy(py::SetOf<String> import_all_set) const;
 
   // Records of another scope get that scope, and its file, as their prefix.
-  void Merge(const CBlockFacts& to_merge, bool inst_only);
+  void Merge(std::span<const Facts> whole, std::span<const Facts> only_instances);
   void MergeScopesSeen(const ScopeSet& scopes, bool transient = false);
   void MergeResolvedImports(const ImportSet& imports);
 
@@ -153,7 +153,6 @@ class CBlockFacts final : public py::Instance {
 
   void DeriveScopeKind();
   void UnshareDicts();
-  void MergeTypeEquivs(const CBlockFacts& source, const RecordsByName& target, const RecordsByName& names) const;
   static std::vector<String> DomainWords(const RecordsByName& domains, const String& symbol);
 };
 

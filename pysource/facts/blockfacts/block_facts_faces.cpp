@@ -159,7 +159,9 @@ struct BlockFactsFaces {
   }
 
   static void Merge(T& facts, const Facts& to_merge, bool inst_only, PyObject* /* add_to_merge_list */) {
-    facts.Merge(to_merge.For("incomplete"), inst_only);
+    to_merge.For("incomplete");
+    const std::span<const Facts> source(&to_merge, 1), none;
+    inst_only ? facts.Merge(none, source) : facts.Merge(source, none);
   }
 
   static void MergeResolvedImports(T& facts, const std::optional<ImportSet>& imports) {

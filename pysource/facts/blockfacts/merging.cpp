@@ -1,4 +1,6 @@
 // Copies of records, and several records made into one.
+#include <absl/container/flat_hash_map.h>
+
 #include <string>
 
 #include "binding/by_name.hpp"
@@ -65,47 +67,68 @@ const RecordsByName& MadeIfAbsent(RecordsByName& names) {
   return names ? names : names = LeaveToReferenceCount(RecordsByName::New());
 }
 
-// Writes the records of one scope so that they keep their meaning among those of another.
-class RecordMover {
+// Merges the names of any number of scopes into those of one. Records that come from another scope are joined when all
+// are there: each method of a class may set the same attribute, and to sort that one's records anew each time would
+// take the square of their number.
+class NameMerger {
  public:
-  RecordMover(const CScope& from, const CScope& to) : scope_name_(from.name) {
+  NameMerger(const CBlockFacts& into, const RecordsByName& target) : into_(into), target_(target) {}
+
+  void Add(const CBlockFacts& source, RecordsByName names) {
+    if (!names) py::NoneHasNo("items");
+    if (names.empty()) return;
+    if (!target_) py::NoneHasNo("get");
+    const CScope &from = source.key.For("for_scope").for_scope.For("loc"),
+                 &to = into_.key.For("for_scope").for_scope.For("loc");
+    if (&from == &to) return JoinByName(target_, names);
+
+    py::Assert(from.loc != to.loc || source.key->scanned_scope != into_.key->scanned_scope);
+    loc_prefix_.clear();
     if (from.loc != to.loc) ((loc_prefix_ += kSpecificUrlPrefix) += EncodeUrl(from.loc.Url())) += ' ';
+    for (auto [name, records] : names) {
+      std::string& moved = MovedRecords(name);
+      for (std::string_view record : NonNestedParts(records, ';')) Move(record, from.name, moved);
+    }
   }
 
-  // Both lists as one, sorted and without repeats.
-  InfoBytes Join(std::string_view present, std::string_view arriving) {
-    moved_.clear();
-    ends_.clear();
-    for (std::string_view record : NonNestedParts(arriving, ';')) Move(record);
+  void Finish() {
+    std::vector<std::string_view> records;
+    std::string joined;
+    for (const auto& [name, moved] : arrived_) {
+      const InfoBytes present = target_.Get(name);
+      records.clear();
+      for (std::string_view list : {std::string_view(present), std::string_view(moved)})
+        for (std::string_view record : NonNestedParts(list, ';')) records.push_back(record);
+      std::ranges::sort(records);
+      records.erase(std::unique(records.begin(), records.end()), records.end());
 
-    records_.clear();
-    for (std::string_view record : NonNestedParts(present, ';')) records_.push_back(record);
-    for (size_t start = 0; size_t end : ends_) {
-      records_.push_back(std::string_view(moved_).substr(start, end - start));
-      start = end;
+      joined.clear();
+      for (std::string_view record : records) (joined += record) += ';';
+      target_.Set(name, InfoBytes(std::string_view(joined).substr(0, joined.size() - 1)));
     }
-    std::ranges::sort(records_);
-    records_.erase(std::unique(records_.begin(), records_.end()), records_.end());
-
-    joined_.clear();
-    for (std::string_view record : records_) (joined_ += record) += ';';
-    return InfoBytes(std::string_view(joined_).substr(0, joined_.size() - 1));
   }
 
  private:
-  void Move(std::string_view record) {
-    char kind = KindOf(record);
-    bool says_where = kind == kSpecificUrlKind || (kind == kSpecificScopeKind && loc_prefix_.empty());
-    if (says_where) moved_ += record;
-    else (moved_ += loc_prefix_) += PrefixWithLocationAndScope(record, {}, scope_name_.view()).view();
-    ends_.push_back(moved_.size());
+  const CBlockFacts& into_;
+  const RecordsByName& target_;                          // a field, which may be filled on the way
+  std::string loc_prefix_;                               // empty within one file
+  std::vector<std::pair<String, std::string>> arrived_;  // the moved records of each name, by first arrival
+  absl::flat_hash_map<String, size_t> places_;           // in there
+
+  std::string& MovedRecords(const String& name) {
+    const auto [place, is_new] = places_.try_emplace(name, arrived_.size());
+    if (is_new) arrived_.emplace_back(name, std::string());
+    return arrived_[place->second].second;
   }
 
-  ScopeName scope_name_;
-  std::string loc_prefix_;  // empty within one file
-  std::string moved_, joined_;
-  std::vector<size_t> ends_;
-  std::vector<std::string_view> records_;
+  // Writes a record of one scope so that it keeps its meaning among those of another.
+  void Move(std::string_view record, const ScopeName& scope_name, std::string& moved) {
+    if (!moved.empty()) moved += ';';
+    const char kind = KindOf(record);
+    const bool says_where = kind == kSpecificUrlKind || (kind == kSpecificScopeKind && loc_prefix_.empty());
+    if (says_where) moved += record;
+    else (moved += loc_prefix_) += PrefixWithLocationAndScope(record, {}, scope_name.view()).view();
+  }
 };
 
 void PrintLargeMerge(const CBlockFacts& merged, size_t others, size_t instances, std::vector<FactsKey> keys) {
@@ -120,45 +143,39 @@ void PrintLargeMerge(const CBlockFacts& merged, size_t others, size_t instances,
 
 }  // namespace
 
-void CBlockFacts::MergeTypeEquivs(const CBlockFacts& source, const RecordsByName& target,
-                                  const RecordsByName& names) const {
-  if (!names) py::NoneHasNo("items");
-  if (names.empty()) return;
-  if (!target) py::NoneHasNo("get");
-  const CScope &from = source.key.For("for_scope").for_scope.For("loc"),
-               &to = key.For("for_scope").for_scope.For("loc");
-  if (&from == &to) return JoinByName(target, names);
-
-  py::Assert(from.loc != to.loc || source.key->scanned_scope != key->scanned_scope);
-  RecordsByName into = target, arriving = names;
-  RecordMover mover(from, to);
-  for (auto [name, records] : arriving) into.Set(name, mover.Join(into.Get(name), records));
-}
-
-void CBlockFacts::Merge(const CBlockFacts& to_merge, bool inst_only) {
-  incomplete |= to_merge.incomplete;
-  does_not_exist &= to_merge.does_not_exist;
+void CBlockFacts::Merge(std::span<const Facts> whole, std::span<const Facts> only_instances) {
   UnshareDicts();
-  if (!inst_only) {
-    MergeTypeEquivs(to_merge, type_equivs, to_merge.type_equivs);
-    if (to_merge._domains) JoinByName(MadeIfAbsent(_domains), to_merge._domains);
-  }
-  if (to_merge.inst_type_equivs) MergeTypeEquivs(to_merge, MadeIfAbsent(inst_type_equivs), to_merge.inst_type_equivs);
-  if (to_merge._inst_domains) JoinByName(MadeIfAbsent(_inst_domains), to_merge._inst_domains);
+  NameMerger names(*this, type_equivs), inst_names(*this, inst_type_equivs);
+  auto merge = [&](const CBlockFacts& source, bool inst_only) {
+    incomplete |= source.incomplete;
+    does_not_exist &= source.does_not_exist;
+    if (!inst_only) {
+      names.Add(source, source.type_equivs);
+      if (source._domains) JoinByName(MadeIfAbsent(_domains), source._domains);
+    }
+    if (source.inst_type_equivs) {
+      MadeIfAbsent(inst_type_equivs);
+      inst_names.Add(source, source.inst_type_equivs);
+    }
+    if (source._inst_domains) JoinByName(MadeIfAbsent(_inst_domains), source._inst_domains);
+  };
+  for (const Facts& source : whole) merge(*source, false);
+  for (const Facts& source : only_instances) merge(*source, true);
+  names.Finish();
+  inst_names.Finish();
 }
 
 void MergeBlockFactsSeq(CBlockFacts& primary_info, std::span<const Facts> other_info_seq,
                         std::span<const Facts> inst_info_seq) {
   if (other_info_seq.empty() && inst_info_seq.empty()) return;
+  py::Assert(std::ranges::all_of(other_info_seq, &Facts::operator bool));
+  std::vector<Facts> instances;
+  std::ranges::copy_if(inst_info_seq, back_inserter(instances), &Facts::operator bool);
+  primary_info.Merge(other_info_seq, instances);
+
   std::vector<FactsKey> keys = {primary_info.key};
-  auto merge = [&](const Facts& info, bool inst_only) {
-    py::Assert(info || inst_only);
-    if (!info) return;
-    primary_info.Merge(*info, inst_only);
-    keys.push_back(info->key);
-  };
-  for (const Facts& info : other_info_seq) merge(info, false);
-  for (const Facts& info : inst_info_seq) merge(info, true);
+  for (std::span<const Facts> merged : {other_info_seq, std::span<const Facts>(instances)})
+    for (const Facts& info : merged) keys.push_back(info->key);
   primary_info.merged_keys = LeaveToReferenceCount(py::SetOf<FactsKey>::Frozen(keys));
 
   if (other_info_seq.size() + inst_info_seq.size() > 20 &&
