@@ -82,11 +82,10 @@ class CPySourceAnalysis(CDestroyable):
             self.emit("active-edit-lineno-changed", self, row)
 
     def Follow(self, buffer):
-        """Takes a buffer's text. Gives the names of the scopes that changed, and whether a def or class is new."""
+        """Takes a buffer's text. Gives the names of the scopes that changed."""
         delta = self.fLogicalCache.Replace(buffer.fText.encode(errors="replace").decode().replace("\0", "\ufffd"))
         if delta is None:
-            return set(), False
-        defined_before = _GetDefinedScopeNames(delta.removed)
+            return set()
         changed = set().union(*self._fChangeFinder.FindChanges(delta.added, delta.removed))
         changed.update(self._FindNeighbours(delta), self._FindCommentOwners(delta))
         self._fScopes.Clear(changed)
@@ -98,7 +97,7 @@ class CPySourceAnalysis(CDestroyable):
         self.emit("scope-logicals-modified", self, changed)
         if delta.row != row_before:
             self.emit("active-edit-lineno-changed", self, delta.row)
-        return changed, not _GetDefinedScopeNames(delta.added) <= defined_before
+        return changed
 
     def _FindNeighbours(self, delta):
         """The scopes whose records tell of lines that aren't theirs: of decorators, and of a def's signature comment."""
@@ -129,10 +128,6 @@ class CPySourceAnalysis(CDestroyable):
 
 def _GetOutline(lines):
     return [(line.fIndentLevel, stmtspan.IsWhitespaceLogical(line), stmtspan.IsScopeStartLogical(line)) for line in lines]
-
-
-def _GetDefinedScopeNames(lines):
-    return {GetFullNameForScopeDef(line) for line in lines if stmtspan.IsScopeStartLogical(line)}
 
 
 def _IsDecorator(line):

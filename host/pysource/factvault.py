@@ -26,13 +26,16 @@ kCompanyLasts = 30.0  # seconds for which another process that wrote is expected
 
 # A row of the table `file`. Each write gives it a stamp above all others. Without an id there is no row yet.
 CFileRow = collections.namedtuple("CFileRow", "id url mtime stamp scans_done eol tokens")
-COwed = collections.namedtuple("COwed", "scanned_loc scanned_scope key")
+COwed = collections.namedtuple("COwed", "loc scanned_loc scanned_scope key")
 
+kModuleUrl = "vexa:module/"  # and a name: all modules of that name, also those that don't exist yet
 kFileColumns = "id, url, mtime, stamp, scans_done, eol, tokens, crc"
 kRecordColumns = "file, scope, scan, scanned_file, scanned_scope, data, depends, classes, imports, crc"
 kInView = "file = ? AND stamp <= ? AND data IS NOT NULL"
 kByKey = "file = ? AND scope = ? AND scan = ? AND scanned_file = ? AND scanned_scope = ?"
 kMakeOwed = "UPDATE record SET data = NULL, depends = NULL, classes = NULL, imports = NULL, crc = NULL"
+kSaveRead = """INSERT INTO record(file, scope, scan, scanned_file, scanned_scope, data) VALUES (?, '*', ':read', ?, '*', ?)
+    ON CONFLICT DO UPDATE SET data = excluded.data WHERE data IS NOT excluded.data AND (? OR excluded.data IS NULL)"""
 # A row that stays the same keeps its stamp, and with it its place in the views of others.
 kSaveRecord = f"""INSERT INTO record({kRecordColumns}, stamp) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
     ON CONFLICT DO UPDATE SET (data, depends, classes, imports, crc, stamp) =
@@ -76,7 +79,9 @@ class CFactVault(CDestroyable):
         self._fViews = {}  # location -> CFileRow
         self._fOutdated = set()  # the locations whose views another has left behind
         self._fSkippedTimes = {}  # location -> the time at which a save was skipped
-        self._fDeletions = []  # keys that wait for the lock
+        self._fDeletions = []  # keys. These three wait for the lock
+        self._fRead = {}  # (scanned location, whether all of it was) -> {location: whether it is still as it was read}
+        self._fChanged = []  # the URLs of files that have changed, though no new version of them is stored
         self._fIds, self._fLocs = {}, {}
         self._fDataVersion = self._fLastStamp = None  # when we last looked for others' writes
         self._fNextTry = self._fCompanyUntil = 0.0
@@ -112,7 +117,7 @@ class CFactVault(CDestroyable):
         self.fReplacements += 1
         self._fFile.Replace(in_memory=self.fReplacements > kMaxReplacements)
         self._ForgetIds()
-        self._fDeletions.clear()
+        self._ForgetWhatWaits()
         self._fDataVersion, self._fLastStamp = None, 0
         self._fOutdated.update(self._fViews)
         self._fViews = {loc: view._replace(id=None, stamp=-1) for loc, view in self._fViews.items()}
@@ -236,24 +241,21 @@ class CFactVault(CDestroyable):
         return [row[place] for row in rows]
 
     @_NeverFailing(list)
-    def FindUpToDate(self, locations):
-        """Those of the files whose stored version is the present one. This begins no view."""
-        def IsUpToDate(loc):
-            stored = self._Execute("SELECT mtime FROM file WHERE url = ?", _UrlOf(loc)).fetchone()
-            return stored and stored[0] == self._fMgr.fSavableMgr.GetLastModTime(loc)
-        return list(filter(IsUpToDate, locations))
-
-    @_NeverFailing(list)
     def FindTaught(self, loc):
         """What scans of a file have stored about other files: triples of scanned scope, location and scope."""
-        rows = self._Execute("SELECT scanned_scope, file, scope FROM record INDEXED BY taught WHERE scanned_file != file"
-                             " AND scanned_file = (SELECT id FROM file WHERE url = ?) AND data IS NOT NULL", _UrlOf(loc))
+        rows = self._Execute(
+            "SELECT scanned_scope, file, scope FROM record INDEXED BY taught WHERE scanned_file != file AND stamp IS NOT NULL"
+            " AND scanned_file = (SELECT id FROM file WHERE url = ?) AND data IS NOT NULL", _UrlOf(loc))
         return [(scanned_scope, self._GetLoc(file_id), scope) for scanned_scope, file_id, scope in rows.fetchall()]
 
     @_NeverFailing(list)
     def GetOwedRecords(self):
         rows = self._Execute("SELECT file, scope, scan, scanned_file, scanned_scope FROM record INDEXED BY owed WHERE data IS NULL")
-        return [COwed(self._GetLoc(key[3]), key[4], key) for key in rows.fetchall()]
+        return [COwed(self._GetLoc(key[0]), self._GetLoc(key[3]), key[4], key) for key in rows.fetchall()]
+
+    def GetVersion(self):
+        """Another value behind each write, ours or another's."""
+        return self._fDataVersion, self._fFile and self._fFile.fConnection.total_changes
 
     # ---- writing
 
@@ -285,6 +287,8 @@ class CFactVault(CDestroyable):
             connection.execute("SAVEPOINT write")
             stamp, views = self._GetLastStamp() + 1, {}
             self._CarryOutDeletions(stamp, views)
+            self._SaveWhatWasRead()
+            self._OweScansThatRead(self._fChanged)
             yield stamp, views
             connection.execute("RELEASE write")
         except BaseException:
@@ -295,8 +299,19 @@ class CFactVault(CDestroyable):
         finally:
             if not self._fCommitWaits:
                 connection.commit()
-        self._fDeletions.clear()
+        self._ForgetWhatWaits()
         self._fViews.update(views)
+
+    def _ForgetWhatWaits(self):
+        for waiting in (self._fDeletions, self._fRead, self._fChanged):
+            waiting.clear()
+
+    @_NeverFailing(lambda: None)
+    def Flush(self):
+        """Writes what waits."""
+        if self._fDeletions or self._fRead or self._fChanged:
+            with self._Transaction():
+                pass
 
     def _ReadRowInView(self, loc, views):
         """The file's row; None when another process has written it since our view."""
@@ -357,13 +372,13 @@ class CFactVault(CDestroyable):
         if row.id is not None:
             self._Execute("DELETE FROM record WHERE file = ? AND scanned_file = file", row.id)
             self._Execute(f"{kMakeOwed} WHERE file = ?", row.id)
+        if row.mtime is None:
+            self._OweScansThatRead(_GetTraces(row.url))
         return row._replace(mtime=None, scans_done="", eol=None, tokens=None)
 
-    @_NeverFailing(lambda: None)
     def DeleteRecords(self, keys):
         self._fDeletions += keys
-        with self._Transaction():
-            pass
+        self.Flush()
 
     def _CarryOutDeletions(self, stamp, views):
         by_file = collections.defaultdict(list)
@@ -399,9 +414,36 @@ class CFactVault(CDestroyable):
             for record in records:
                 self._Execute(f"DELETE FROM record WHERE {kByKey} AND data IS NULL", *record.key)
 
-    def FlushDeletions(self):
-        if self._fDeletions:
-            self.DeleteRecords([])
+    # ---- what scans have read
+
+    def NoteRead(self, scanned_loc, times, imports, whole_file):
+        """A derived scan has read these files, and followed imports of these names, whether or not it learned anything."""
+        buffers, cache = self._fMgr.fCacheMgr.fBuffers, self._fMgr.fInfoCache
+        read = {loc: time >= 0 and time == cache.GetDiskModTimeUsed(loc) and scanned_loc not in buffers
+                for loc, time in times.items()}
+        for name in filter(None, {part for import_name in imports for part in import_name.split(".")}):
+            read[location.CreateFromUrl(kModuleUrl + location.Escape(name))] = True
+        self._fRead[scanned_loc, whole_file] = read | self._fRead.get((scanned_loc, whole_file), {})
+
+    def _SaveWhatWasRead(self):
+        for (scanned_loc, whole_file), read in self._fRead.items():
+            scanned_id = self._GetId(scanned_loc)
+            self._fFile.fConnection.executemany(
+                kSaveRead, [(self._GetId(loc), scanned_id, b"" if holds else None, whole_file) for loc, holds in read.items()])
+
+    def NoteEdited(self, loc):
+        self._fChanged.append(_UrlOf(loc))
+        self.Flush()
+
+    def NoteModules(self, locations):
+        """Modules that came or went."""
+        for loc in locations:
+            self._fChanged += _GetTraces(_UrlOf(loc))
+        self.Flush()
+
+    def _OweScansThatRead(self, urls):
+        for url in urls:
+            self._Execute(f"{kMakeOwed} WHERE file = (SELECT id FROM file WHERE url = ?) AND scope = '*' AND scan = ':read'", url)
 
     def DeleteProjectDataForFiles(self, locations, project_locs):
         """No record belongs to a project."""
@@ -444,6 +486,12 @@ class _CStillBusy(sqlite3.OperationalError):
 
 def _UrlOf(loc):
     return loc.fUrl.encode(errors="surrogatepass")
+
+
+def _GetTraces(url):
+    """What a scan has read that looked for this module, whether it was there or not: itself, its package, and its name."""
+    folder, _, name = url.removesuffix(b"/__init__.py").rpartition(b"/")
+    return [url, folder + b"/__init__.py", kModuleUrl.encode() + name.partition(b".")[0]]
 
 
 def _LocationOf(row):

@@ -101,7 +101,7 @@ class CAnalysisMgr:
             vault.NoticeOthers()
             vault.fDeclined = False
             self.fInfoCache.WriteToDatabase()
-            vault.FlushDeletions()
+            vault.Flush()
             if not vault.fDeclined or time.monotonic() >= give_up:
                 return not vault.fDeclined
             time.sleep(0.002)

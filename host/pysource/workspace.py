@@ -95,11 +95,9 @@ class CWorkspace:
     def Scan(self):
         """Queues every Python file of the project, and the builtins and typing."""
         self.Refresh()
-        is_first, self._fWasScanned = not self._fWasScanned, True
+        self._fWasScanned = True
         self.fManager.fSweepPlanner._QueueBasicModules()
         self.fManager.fSweepPlanner.AddParseablesToQueue(self._GetProjectFiles())
-        if is_first:
-            self._fRescans.QueueForChangesWhileClosed(self._GetProjectFiles())
 
     def Step(self):
         """One pass of the main loop, without waiting; true while work remains."""
@@ -152,6 +150,7 @@ class CWorkspace:
         self._CheckOpen()
         mgr = self.fManager
         mgr.fCacheMgr.Trim(mgr.fScannerBodyStash)
+        mgr.fInfoCache.Trim()
         mgr.fFactVault.NoticeOthers()
         self._fRescans.NoticeReplacedDatabase()
         if self._fWasScanned:
@@ -167,7 +166,7 @@ class CWorkspace:
         buffer = mgr.fCacheMgr.DoesCacheBufferExist(loc) or self._OpenBuffer(loc)
         buffer.fText = sourcefiles.NormalizeLineEnds(text.removeprefix("\ufeff"))
         analysis = mgr.fCacheMgr.GetAnalysis(loc, False)
-        changed, has_new_def = analysis.Follow(buffer)
+        changed = analysis.Follow(buffer)
         if changed or analysis.fActiveEditLineno >= 0:
             self._MoveEditedLine(analysis)
         if changed:  # the cache asks only for the scopes of which it had records
@@ -175,18 +174,18 @@ class CWorkspace:
             mgr.fSweepPlanner.AddScopesToPrimaryQueue(scopes, priority=kInteractivePriority)
             self._fRescans.NoteEdited(scopes)
             self._fRescans.NoteTaught(loc, changed)
-            self._fRescans.NoteChange()
-        if has_new_def:  # a call that was written before its callee has left nothing that would bring it back
-            mgr.fSweepPlanner.AddScopesToSecondaryQueue([namefacts.WildcardScope(loc)])
 
     def _OpenBuffer(self, loc):
         mgr = self.fManager
         self._NoticeChangedFiles([loc])
         mgr.fCacheMgr.GetAnalysisForEditing(loc)
         mgr.fFactVault.DropOutdatedVersion(loc)  # a save would, but none comes now; so callers owe what they had taught
+        mgr.fFactVault.NoteEdited(loc)
+        self._fRescans.NoteChange()
         mgr.fInfoCache._GetPerFile(loc, True)  # while there is no buffer: with one, nothing stored would be read
         buffer = mgr.fCacheMgr.fBuffers[loc] = bufferstore.CBufferStore(loc)
         buffer.LeaveSavePoint()
+        mgr.fSweepPlanner.AddScopesToSecondaryQueue([namefacts.WildcardScope(loc)])  # from now on its scans know what they rest on
         return buffer
 
     def _MoveEditedLine(self, analysis):
@@ -203,7 +202,6 @@ class CWorkspace:
             if is_new:
                 self._NoticeChangedFolders()
             self._CloseBuffer(buffer)
-            self._fRescans.QueueImporters([loc], self._GetProjectFiles())
 
     def Close(self, path):
         """Drops the file's buffer, so that the file counts again."""
@@ -225,7 +223,7 @@ class CWorkspace:
         mgr.fCacheMgr.DropAnalysis(loc)
         buffer.ReachSavePoint(mgr.fSavableMgr.RenewModTime(loc))
         buffer.destroy()
-        self._fRescans.NoteTaught(loc)
+        self._fRescans.OutdateAnswers([loc])
         self._fRescans.QueueWhole([loc])  # single scopes never make a file count as scanned
 
     def Refresh(self):
@@ -246,7 +244,7 @@ class CWorkspace:
         new = sorted(set(self._GetProjectFiles()).difference(before))
         if new or came_or_went:
             self._fRescans.QueueWhole(new)
-            self._fRescans.QueueImportersThroughPackages(new + came_or_went, self._GetProjectFiles())
+            self.fManager.fFactVault.NoteModules(came_or_went)
 
     def _NoticeChangedFiles(self, locations):
         mgr = self.fManager
@@ -257,10 +255,8 @@ class CWorkspace:
         for loc in changed:
             mgr.fCacheMgr.DropAnalysis(loc)
         mgr.fSavableMgr.AnnounceChanges(changes)
-        for loc in changed:
-            self._fRescans.NoteTaught(loc)
+        self._fRescans.OutdateAnswers(changed)
         self._fRescans.QueueWhole(changed)  # the cache asks only for the files of which it holds something
-        self._fRescans.QueueImporters(changed, self._GetProjectFiles())
 
     # ---- questions. They are answered at once, from what is known and what can be scanned in a question's time.
 
@@ -283,7 +279,7 @@ class CWorkspace:
         self._CatchUp()
         self.fIncomplete = None if self.fManager.fSweepPlanner.QueuesEmpty() else "still-scanning"
         unwritten = [loc for loc in self.fManager.fCacheMgr.fBuffers
-                     if folders.IsWithin(loc.fFilename, self._fFolder) and not loc.DoesResourceExist()]
+                     if folders.IsWithin(loc.fFilename, self._fFolder) and not os.path.exists(loc.fFilename)]
         return self._fSymbols.Search(self._GetProjectFiles() + unwritten, fragments)
 
     def _Ask(self, path, line):

@@ -43,6 +43,69 @@ def test_callers_teach_what_was_defined_while_the_project_was_closed(open_worksp
     assert open_workspace({"lib.py": CALLEE}).Resolve("lib.py", 2, "a") == INT
 
 
+def save(w, tmp_path):
+    w.Edit("lib.py", CALLEE)
+    w.Save("lib.py")
+
+
+def edit(w, tmp_path):
+    for last_line in "", "#":  # the line being edited defines nothing, so leave it
+        w.Edit("lib.py", CALLEE + last_line)
+
+
+def write(w, tmp_path):
+    (tmp_path / "lib.py").write_text(CALLEE)
+    w.Refresh()
+
+
+@pytest.mark.parametrize("before", ["pass\n", CALLEE], ids=["defined", "defined again"])
+@pytest.mark.parametrize("define", [save, edit, write])
+@pytest.mark.parametrize("restart", ["", "before", "behind"])
+def test_calls_teach_what_is_defined_after_their_scan(open_workspace, tmp_path, before, define, restart):
+    """Such a scan has learned nothing, and is to run again all the same."""
+    w = open_workspace({"lib.py": before, "pkg/__init__.py": "from lib import f\n", "main.py": "import pkg\npkg.f(1)\n"})
+    if before == CALLEE:
+        w.Edit("lib.py", "pass\n")
+        w.Save("lib.py")
+        w.Settle()
+    if restart == "before":
+        w = open_workspace()
+    define(w, tmp_path)
+    if restart == "behind":  # at once: nothing is scanned yet
+        if define is edit:
+            w.Save("lib.py")
+        w = open_workspace()
+    w.Settle()
+    assert w.Resolve("lib.py", 2, "a") == INT
+
+
+@pytest.mark.parametrize("ending", ["close", "quit"])
+def test_what_unsaved_text_took_from_others_comes_back_with_the_saved_one(open_workspace, ending):
+    w = open_workspace({"lib.py": CALLEE, "pkg.py": "from lib import f\n", "main.py": "import pkg\npkg.f(1)\n"})
+    w.Edit("pkg.py", "pass\n")
+    w.Settle()
+    assert w.Resolve("lib.py", 2, "a") == []
+    if ending == "close":
+        w.Close("pkg.py")
+        w.Settle()
+    else:
+        w = open_workspace()
+    assert w.Resolve("lib.py", 2, "a") == INT
+
+
+def test_a_file_that_nobody_holds_facts_of_answers_anew_when_it_changes(open_workspace, tmp_path):
+    w = open_workspace({"lib.py": "x = 's'\n", "main.py": "import lib\n"})
+    assert w.Resolve("main.py", 1, "lib.x") != INT
+    cache = w.fManager.fInfoCache
+    cache._fCrossFileData.Trim(0)
+    cache._fSerializedStore.Trim(0)
+    w.Settle()
+    assert w.Location("lib.py") not in cache._fPerFileDict
+    (tmp_path / "lib.py").write_text("x = 1\n")
+    w.Refresh()
+    assert w.Resolve("main.py", 1, "lib.x") == INT
+
+
 def test_a_changed_file_that_is_edited_before_its_scan_is_taught_again(open_workspace):
     open_workspace({"lib.py": CALLEE, "middle.py": "from lib import f\n", "main.py": "from middle import f\nf(1)\n"})
     w = open_workspace({"lib.py": CALLEE + "pass\n"}, scan=False)
@@ -133,7 +196,8 @@ def test_names_that_were_typed_and_are_gone_leave_nothing_behind(open_workspace,
         w.Settle()
         index.Trim(0)
         tokens = store._fPerFileTokensByLoc.get(loc)
-        sizes.append((index._fTrimmedTransientInfoDict.Length(), len(index.GetInfoKeysByForLoc(loc)), tokens and len(tokens.fTokens)))
+        sizes.append((index._fTrimmedTransientInfoDict.Length(), len(index.GetInfoKeysByForLoc(loc)), tokens and len(tokens.fTokens),
+                      ending and len(index.GetDependentScanKeys(loc, None))))
     assert sizes[-1] == sizes[2]
 
 

@@ -229,6 +229,11 @@ FactsKeys _CCrossFileData::GetDependentScanKeys(const Location& loc, const Scope
   return keys;
 }
 
+void _CCrossFileData::NoteScanWithoutRecord(const FactsKey& key, const ScopeSet& scopes_seen) {
+  if (scopes_seen.empty()) DependentScans().RemoveFromCache(key);
+  else DependentScans().AddToCache(key, py::ToPython(true), scopes_seen);
+}
+
 // That a scope is missing from unsaved text is soon found out again, and would else be kept for every name ever typed.
 static bool IsIrreplaceable(const CBlockFacts& info) {
   return info.IsTransient() && !(info.does_not_exist && info.DiskMtime() == kFileModifiedInMemoryMtime);

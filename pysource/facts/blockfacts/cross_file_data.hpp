@@ -77,6 +77,7 @@ class _CCrossFileData final : public CDestroyable {
   HeldRecords PopTrimmedTransientInfoDictForScope(const py::Ref<CScope>& scope);
   void TakeBackSetAside(const py::Ref<CScope>& scope);
   FactsKeys GetDependentScanKeys(const Location& loc, const Scopes* scope_set) const;
+  void NoteScanWithoutRecord(const FactsKey& key, const ScopeSet& scopes_seen);  // its key stays unregistered
   void Trim(Py_ssize_t count = -1);
 
  private:

@@ -144,6 +144,8 @@ class CInfoCacheImpl final : public CInfoCache {
   // ---- which scans are done (scans_done.cpp)
   py::DictOf<Location, py::Object> GetScansDoneForMultipleFiles(const py::DictOf<Location, py::Object>& loc_mtime_dict);
   void SetEOLBlindChecksum(const Location& loc, const py::Object& checksum, std::optional<double> mtime);
+  // A scan runs again when these change, also if it has learned nothing. Of saved text the database knows who read it.
+  void NoteUnsavedScopesRead(const py::Ref<CScope>& scanned_scope, const String& scan_name, const ScopeSet& scopes);
   void ChangeScansDone(const Location& loc, const String& scan_name, bool done, std::optional<double> mtime = {});
 
   // ---- writing and trimming in idle time (idle_work.cpp)

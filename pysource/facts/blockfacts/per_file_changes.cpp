@@ -45,6 +45,11 @@ void _CPerFileEntry::MoveRecordsIntoMemory(double old_mtime) {
 void _CPerFileEntry::InvalidateAll(FactsKeys& changed_key_set) {
   FactsKeys stale = Index().GetScannedLocInfoKeys(loc);
   stale.Add(Index().GetDependentScanKeys(loc, nullptr));
+  stale.RemoveIf([&](const FactsKey& key) {
+    if (Index().IsRegistered(key)) return false;
+    Index().NoteScanWithoutRecord(key, {});  // the text that it read is no longer an unsaved one
+    return true;
+  });
   CountCacheEvent("needs-scan", "mtime-change", stale.size());
   Index().AddNeedsScanInfoKeySet(stale);
   changed_key_set.Add(stale);

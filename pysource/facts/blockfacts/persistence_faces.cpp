@@ -231,6 +231,7 @@ void AddPersistenceMethods(py::Class<Cache>& cache) {
       .Method<&Cache::OnSavePoint>("_CInfoCacheImpl__CB_SavableSavePoint", {{"savable"}, {"not_modified"}})
       .Method<&Cache::GetScansDoneForMultipleFiles>("GetScansDoneForMultipleFiles", {{"loc_mtime_dict"}})
       .Method<&Cache::SetEOLBlindChecksum>("SetEOLBlindChecksum", {{"loc"}, {"checksum"}, {"mtime"}})
+      .Method<&Cache::NoteUnsavedScopesRead>("NoteUnsavedScopesRead", {{"scanned_scope"}, {"scan_name"}, {"scopes"}})
       .Method<&Cache::ChangeScansDone>("ChangeScansDone", {{"loc"}, {"scan_name"}, {"done"}, {"mtime", nullptr}})
       .Method<&Cache::_WritePerFileToDatabase>("_WritePerFileToDatabase", {{"per_file"}})
       .Method<&Cache::_CB_WriteToDatabaseSlice>("_CB_WriteToDatabaseSlice")

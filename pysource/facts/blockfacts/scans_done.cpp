@@ -59,6 +59,11 @@ static String JoinScanNames(const std::set<std::string>& names) {
   return String(std::string_view(joined).substr(0, joined.size() - 1));
 }
 
+void CInfoCacheImpl::NoteUnsavedScopesRead(const py::Ref<CScope>& scanned_scope, const String& scan_name,
+                                           const ScopeSet& scopes) {
+  Index().NoteScanWithoutRecord(BlockFactsKey(WildcardScope(scanned_scope->loc), scan_name, scanned_scope), scopes);
+}
+
 void CInfoCacheImpl::ChangeScansDone(const Location& loc, const String& scan_name, bool done,
                                      std::optional<double> mtime) {
   PerFile per_file = _GetPerFile(loc, true);

@@ -56,11 +56,14 @@ bool CSingleScopeSecondaryScanner::RestsOnTransient(const ScopeSet& scopes_seen,
   if (ctx.NeedsScans() && !_fCompletedNeedsScan.empty())
     for (const ScanRequest& request : ctx.NeededScans())
       if (_fCompletedNeedsScan.Contains(request)) return true;
-  for (const py::Ref<CScope>& scope : scopes_seen) {
-    auto is_on_disk = [&] { return Cache().GetDiskModTimeUsed(scope->loc) > kFileWaitingForInspectMtime; };
-    if (!Remembered(slice_.is_on_disk, scope->loc, is_on_disk)) return true;
-  }
+  for (const py::Ref<CScope>& scope : scopes_seen)
+    if (!IsOnDisk(scope->loc)) return true;
   return false;
+}
+
+bool CSingleScopeSecondaryScanner::IsOnDisk(const Location& loc) {
+  return Remembered(slice_.is_on_disk, loc,
+                    [&] { return Cache().GetDiskModTimeUsed(loc) > kFileWaitingForInspectMtime; });
 }
 
 void CSingleScopeSecondaryScanner::_AddDerivedInfoForName(CBlockFacts& derived, bool inst, const String& name,
@@ -93,4 +96,6 @@ void CSingleScopeSecondaryScanner::_SaveDerivedInfoDict() {
   Cache().AddBlockFactsListForSingleScan(fScope, fScanName, learned, !learned.empty());
   Cache().FinishedWithScans(fScope, fScanName);
   Cache().Trim();
+  py::CallMethod(Cache().self(), py::Name<"NoteUnsavedScopesRead">(), fScope, fScanName, unsaved_scopes_read_);
+  if (!_fScanningWholeFile) Shared().ReportWhatWasRead(ScannedScope().loc, false);
 }

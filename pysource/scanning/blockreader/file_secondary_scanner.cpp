@@ -50,6 +50,7 @@ void CWholeFileSecondaryScanner::FinishFile() {
   DeferredScopesModified deferred(Cache());
   _SetScanState(kFinishedScanning);
   const Location loc = ScannedScope().loc;
+  _fSharedObjects->ReportWhatWasRead(loc, true);
   if (!fIncompleteCount && fDiskMTime)
     py::CallMethod(Cache().self(), py::Name<"ChangeScansDone">(), loc, fScanName, true, *fDiskMTime);
   Cache().WriteToDatabase(std::vector{loc});

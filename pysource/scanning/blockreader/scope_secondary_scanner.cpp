@@ -60,7 +60,9 @@ ScanState CSingleScopeSecondaryScanner::Scan(double end_time) {
   _fScanCalled = true;
   ScanState state;
   try {
-    state = ScanItems(end_time);
+    const OwnedContext slice_ctx(Engine().NewContext(end_time, true));
+    state = ScanItems(end_time, slice_ctx);
+    NoteWhatWasRead(slice_ctx);
     if (state == kFinishedScanning) {
       _SaveDerivedInfoDict();
       _SetScanState(state);
@@ -73,16 +75,16 @@ ScanState CSingleScopeSecondaryScanner::Scan(double end_time) {
   return state;
 }
 
-ScanState CSingleScopeSecondaryScanner::ScanItems(double end_time) {
-  const OwnedContext slice_ctx(Engine().NewContext(end_time, true));
+ScanState CSingleScopeSecondaryScanner::ScanItems(double end_time, CInferContext& slice_ctx) {
   while (_fInterruptedItem || !_fItemsToScan.empty()) {
     WorkItem item = TakeItem();
     std::optional<OwnedContext> final_ctx;  // so that what is learned doesn't depend on how busy the machine is
     if (_fFinalTry) final_ctx.emplace(Engine().NewContext(std::max(end_time, GetNowTime() + kMaxInferenceTime), true));
-    CInferContext& ctx = final_ctx ? **final_ctx : *slice_ctx;
+    CInferContext& ctx = final_ctx ? **final_ctx : slice_ctx;
 
     const bool again = ScanItem(item, ctx);
-    const bool out_of_time = slice_ctx->abandoned || OutOfTime(end_time);
+    if (final_ctx) NoteWhatWasRead(ctx);
+    const bool out_of_time = slice_ctx.abandoned || OutOfTime(end_time);
     _fInterruptedNeedsScan = BeginWaitingForScans(ctx);
     if (_fInterruptedNeedsScan || ((again || ctx.abandoned) && !_fFinalTry)) _fInterruptedItem = std::move(item);
     if (_fInterruptedNeedsScan) return kWaitingForScans;
@@ -111,6 +113,18 @@ bool CSingleScopeSecondaryScanner::ScanItem(const WorkItem& item, CInferContext&
   return (scan_calls && kind == kCalledKind && _ScanCalledName(name, record, ctx)) ||
          (IsAttributeAssignment(name, record) && _ScanForSetAttr(name, ctx)) ||
          (scan_calls && IsSubscriptTarget(name) && _ScanSubscriptTarget(name, record, ctx));
+}
+
+void CSingleScopeSecondaryScanner::NoteWhatWasRead(CInferContext& ctx) {
+  const auto& [files, imports] = std::tie(Shared().fFilesRead, Shared().fImportsFollowed);
+  for (const py::Ref<CScope>& scope : ctx.ScopesSeen()) {
+    const Location& loc = scope->loc;
+    if (!IsOnDisk(loc)) unsaved_scopes_read_.Add(scope);
+    if (loc != ScannedScope().loc && !files.Contains(loc) && _AddDerivedFor(loc))
+      files.Set(loc, Cache().GetDiskModTimeUsed(loc).value());
+  }
+  for (const ResolvedImport& import : ctx.ResolvedImports())
+    if (_AddDerivedFor(import.from_loc)) imports.Add(import.name);
 }
 
 // ---- missing scans

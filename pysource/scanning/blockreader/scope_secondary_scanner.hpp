@@ -124,6 +124,7 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
 
   py::DictOf<py::Ref<CScope>, Facts> fDerivedInfoDict;
   RecordCollector collector_;
+  ScopeSet unsaved_scopes_read_;
 
   struct CalledMemo {
     Callees callees;
@@ -153,13 +154,15 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
   _CDetailsStoreImpl& DetailsStore() const { return Shared().fDetailsStore.For("GetDetails"); }
   const CBlockFacts& Primary() const { return fPrimaryInfo.For("key"); }
 
-  ScanState ScanItems(double end_time);
+  ScanState ScanItems(double end_time, CInferContext& slice_ctx);
   WorkItem TakeItem();
   bool ScanItem(const WorkItem& item, CInferContext& ctx);
   bool BeginWaitingForScans(CInferContext& ctx);
   bool IsUnfinished(CInferContext& ctx);
+  void NoteWhatWasRead(CInferContext& ctx);
 
   Py_ssize_t CountRecords(const py::Ref<CScope>& target, CInferContext& ctx);
+  bool IsOnDisk(const Location& loc);
   bool RestsOnTransient(const ScopeSet& scopes_seen, CInferContext& ctx);
   std::shared_ptr<const CalledMemo> FindCallees(const Term& called, CInferContext& ctx);
   bool AddConstructors(CScope& cls, Callees& callees, std::vector<Answer>& defs, CInferContext& ctx);

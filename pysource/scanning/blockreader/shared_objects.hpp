@@ -20,8 +20,14 @@ class _CSharedObjectsForSecondaryScanners final : public py::Instance {
   bool fScanFunctionCalls = false;  // the user's preference
   String fDerivedScanName;
 
-  PY_COLLECTED(py::Instance, fAnalysisMgr, fInfoCache, fDeduceCore, fTypingSupport, fDetailsStore, fLocCache)
+  py::DictOf<Location, double> fFilesRead;  // besides the scanned one, with the time that each had when first read
+  py::SetOf<String> fImportsFollowed;
+
+  PY_COLLECTED(py::Instance, fAnalysisMgr, fInfoCache, fDeduceCore, fTypingSupport, fDetailsStore, fLocCache,
+               fFilesRead)
 
   static py::Ref<_CSharedObjectsForSecondaryScanners> New(py::Object ana_mgr = {});
   void Init(py::Object ana_mgr);  // without one, from the current analysis manager
+  // Whoever keeps this knows when the scans must run again, whether or not they have learned anything.
+  void ReportWhatWasRead(const Location& scanned_loc, bool whole_file) const;
 };
