@@ -125,6 +125,19 @@ class Definitions {
   Result equal_;         // of `name = other`
 };
 
+bool IsNone(const Answer& value) { return value->ClassNameMatches("None"); }
+
+// Any and Any | None leave open what the value is. Type[Any] is a class after all.
+bool SaysNothing(const Answers& declared, CDeduceCoreImpl& engine, CInferContext& ctx) {
+  bool is_only_none = !declared.empty();
+  for (const Answer& value : declared) {
+    if (IsNone(value)) continue;
+    if (!value->IsInstance() || !engine.Typing().IsSingleResolvedAny(value, /*can_resolve=*/false, ctx)) return false;
+    is_only_none = false;
+  }
+  return !is_only_none;
+}
+
 bool MayHoldHint(const LookupResult& result) { return InfoContains(result.records, kTypeHintPrefix); }
 
 // What tuple lacks, tuple[int, str] lacks too. That is told without specializing all its bases, as it would take for
@@ -143,17 +156,19 @@ Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext&
   LookupResults results = LookupName(term, ctx, {.non_none_only = true});
   if (results.empty()) return NoAnswers();
 
+  Answers declared;
   if (std::ranges::any_of(results, MayHoldHint)) {
-    Answers declared;
     for (const Answer& hint : CSingleResolvedIter(results, *this, ctx, KindsOf(kTypeHintKindFilter)))
       _AddResolvedsForTypeHint(declared, hint, ctx);
-    if (!declared.empty()) return ResolveResult(std::move(declared));
+    if (!SaysNothing(declared, *this, ctx)) return ResolveResult(std::move(declared));
   }
 
   Definitions definitions(*this, term, ctx);
   for (const Answer& single : CSingleResolvedIter(results, *this, ctx, KindsOf(_kFilterForResolveInfoBytes)))
     definitions.Take(single);
-  return definitions.Finish();
+  Result defined = definitions.Finish();
+  bool is_unknown = !declared.empty() && std::ranges::all_of(defined->resolved, IsNone);
+  return is_unknown ? ResolveResult(std::move(declared)) : defined;
 }
 
 void CDeduceCoreImpl::_AddResolvedsForDefInfoBytes(Answers& resolved, const Answer& def, bool as_attrib,

@@ -65,14 +65,15 @@ Result CDeduceCoreImpl::_ResolveNode(CNode* node, CScope& scope, CInferContext& 
     Result base = _ResolveNode(node->GetChild(0).native(), scope, ctx, depth + 1);
     return _FindResolvedsForSlotResult(base, SlotFor("**", kSlotForBinaryOpStr), ctx);
   }
-  if (auto* atom = As<CAtom>(node); atom && String(atom->GetInitialBracket()) == "(" && atom->GetChildCount() == 3)
+  auto* atom = As<CAtom>(node);
+  if (atom && String(atom->GetInitialBracket()) == "(" && atom->GetChildCount() == 3 && !IsTupleLiteralNode(atom))
     return _ResolveNode(atom->GetChild(1).native(), scope, ctx, depth + 1);
   if (auto* number = As<CNumberLiteral>(node))
     return ValueOfClass(*this, number->IsFloat() ? "float" : "int", &scope, ctx);
   if (auto* string = As<CStringLiteral>(node))
     return ValueOfClass(*this, ClassOfString(*string, Places().GetPythonMajorVersion()), &scope, ctx);
 
-  String text = Is<CAtomExpr>(node) ? FullTextOfNode(node) : Literals().TextForNodeWithoutNested(*node, true);
+  String text = atom || Is<CAtomExpr>(node) ? FullTextOfNode(node) : Literals().TextForNodeWithoutNested(*node, true);
   return text ? ResolveToResult(scope.ExprIn(text), ctx) : NoAnswers();
 }
 
