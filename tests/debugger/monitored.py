@@ -209,6 +209,40 @@ def files_have_one_name():
     same(m.register_canonical_pathname(copy, "sum"), os.path.join(FOLDER, "original.py" if GEN else "copy.py"))
 
 
+@check
+def numbers_of_files_are_used_again():
+    m = load()
+    old, new, link = (os.path.join(FOLDER, name) for name in ("old.py", "new.py", "new_link.py"))
+    open(old, "w").close()
+    same(m.get_canonical_pathname(old), old)
+    os.rename(old, new)                 # as if the file system had given a new file the old one's number
+    os.symlink(new, link)
+    same([m.get_canonical_pathname(path) for path in (new, link, old)], [new, new, old])
+
+
+@check
+def files_that_join_another_by_checksum_are_known_by_their_links():
+    m = load()
+    here, link = (os.path.join(FOLDER, name) for name in ("here.py", "here_link.py"))
+    open(here, "w").close()
+    os.symlink(here, link)
+    m.register_canonical_pathname("/elsewhere.py", "sum")
+    same(m.register_canonical_pathname(here, "sum"), m.lookup_canonical_pathname(link))
+
+
+@generated
+def names_stay_relative_in_a_folder_that_is_gone():
+    m = load()
+    here, gone = os.getcwd(), os.path.join(FOLDER, "gone")
+    os.mkdir(gone)
+    os.chdir(gone)
+    os.rmdir(gone)
+    try:
+        same(m.CPerCodeObject.GetPerCodeObject(compile("pass", "page.html", "exec")).fPathnameToReport, "page.html")
+    finally:
+        os.chdir(here)
+
+
 @generated
 def names_of_windows():
     m = load()

@@ -136,6 +136,29 @@ program.running = False
 for thread in spinning:
     thread.join()
 wait(lambda: len(m.CPerThread.GetAllPerThreads()) == 1)
+
+
+def start_others():
+    while program.running:
+        thread = threading.Thread(target=program.work)
+        thread.start()
+        thread.join()
+
+
+# It is reset while threads end.
+program.running = True
+sys.setswitchinterval(1e-6)
+starting = [threading.Thread(target=start_others) for _ in range(4)]
+for thread in starting:
+    thread.start()
+for round in range(200):
+    m.reset()
+    time.sleep(0.002)
+program.running = False
+for thread in starting:
+    thread.join()
+sys.setswitchinterval(0.005)
+
 program.running = True
 threads(20, daemon=True)
 program.late = program.Late()

@@ -97,7 +97,36 @@ def use():
     return total
 use()
 """
-OVER = "step_over"
+COROUTINES = """import types
+@types.coroutine
+def pause():
+    yield
+async def fetch():
+    await pause()
+    await pause()
+    return 7
+async def numbers():
+    await pause()
+    yield 1
+    a = 2
+    yield a
+async def doubled():
+    async for n in numbers():
+        yield 2 * n
+async def main():
+    total = await fetch()
+    async for n in doubled():
+        total += n
+    return total
+def loop(task):
+    try:
+        while 1:
+            task.send(None)
+    except StopIteration:
+        pass
+loop(main())
+"""
+OVER, OUT = "step_over", "step_out"
 
 
 @case
@@ -110,7 +139,13 @@ def steps():
          ["line inner:2", "line outer:6", "line inner:2"]),
         # A yield is no return, and stepping goes on when the generator does.
         (GENERATOR, 2, [OVER, OVER, OVER], ["line count:2", "line count:3", "line count:4", "return count:4"]),
-    ]:
+    ] + [
+        # A coroutine that waits is not left, whoever runs meanwhile.
+        (COROUTINES, 6, [OUT, "step_into"], ["line fetch:6", "return fetch:8", "line main:19"]),
+        (COROUTINES, 18, [OUT], ["line main:18", "return main:21"]),
+        (COROUTINES, 10, [OUT], ["line numbers:10", "line doubled:16"]),
+        (COROUTINES, 11, [OVER, OVER], ["line numbers:11", "line numbers:12", "line numbers:13"]),
+    ] * (VERSION >= (3, 6)):
         same(Debugged(text, line, steps=steps).run(), expected, "%s %s" % (line, steps))
 
 
@@ -183,15 +218,18 @@ def running_code():
 
 # --- exceptions
 
-# Ways for a ValueError to leave a thread's outermost frame, and what is raised and caught on the way.
+# Ways for an exception to leave a thread's outermost frame, with what is raised on the way; the last one leaves.
 LEAVES = [
-    ("raise ValueError", []),
-    ("with manager:\n    raise ValueError", []),
-    ("try:\n    raise ValueError\nexcept KeyError:\n    pass", []),
-    ("for i in 1, 2:\n    fails()", []),
-    ("try:\n    {}[1]\nexcept KeyError:\n    pass\nraise ValueError", ["KeyError"]),
-    ("try:\n    raise ValueError\nfinally:\n    try:\n        {}[1]\n    except KeyError:\n        pass", ["KeyError"]),
-    ("try:\n    {}[1]\nexcept KeyError:\n    raise ValueError", ["KeyError"]),
+    ("raise ValueError", ["ValueError"]),
+    ("with manager:\n    raise ValueError", ["ValueError"]),
+    ("try:\n    raise ValueError\nexcept KeyError:\n    pass", ["ValueError"]),
+    ("for i in 1, 2:\n    fails()", ["ValueError"]),
+    ("try:\n    {}[1]\nexcept KeyError:\n    pass\nraise ValueError", ["KeyError", "ValueError"]),
+    ("try:\n    raise ValueError\nfinally:\n    try:\n        {}[1]\n    except KeyError:\n        pass",
+     ["KeyError", "ValueError"]),
+    ("try:\n    {}[1]\nexcept KeyError:\n    raise ValueError", ["KeyError", "ValueError"]),
+    ("for i in manager:\n    pass\nlist(manager)\nraise ValueError", ["ValueError"]),
+    ("for i in manager:\n    pass\nnext(manager)", ["StopIteration"]),
 ]
 
 
@@ -204,6 +242,9 @@ def unhandled_exceptions():
     class Manager(object):
         def __enter__(self): pass
         def __exit__(self, *info): pass
+        def __iter__(self): return self
+        def __next__(self): raise StopIteration
+        next = __next__
 
     def fails():
         raise ValueError
@@ -212,7 +253,7 @@ def unhandled_exceptions():
     tracer = debugged.tracer
     debugged.server.stopped = lambda kind, frame, value: reported.append((frame.f_code.co_name, value[0].__name__))
     tracer.set_autoquit(0)
-    for body, caught in LEAVES:
+    for body, raised in LEAVES:
         text = "def outermost():\n    trace()\n    nothing()\n    " + body.replace("\n", "\n    ")
         names = {"manager": Manager(), "fails": fails, "nothing": lambda: None,
                  "trace": lambda: (sys.settrace(tracer.bootstrap_new_thread), begun.append(1))}
@@ -225,7 +266,7 @@ def unhandled_exceptions():
             thread = start_new_thread(names["outermost"], ())
             assert until(lambda: begun and thread not in sys._current_frames()), (mode, body)
             tracer.stop_trace()
-            expected = ["ValueError"] if mode != 1 else sorted(caught + ["ValueError"])
+            expected = raised if mode == 1 else raised[-1:]
             got = sorted(name for where, name in reported if where == "outermost")
             same(got, expected, "mode %d\n%s" % (mode, body))
 
@@ -246,6 +287,19 @@ def which_exceptions_stop():
         debugged.tracer.set_never_stop_excepts(never)
         debugged.tracer.ignore_exception_loc(debugged.path, ignored, 1)
         same(debugged.run(), expected, (mode, always, never, ignored))
+
+
+@case
+def ends_of_loops():
+    """They are no exceptions to stop at, not even in a function that prints what it catches."""
+    if VERSION < (3, 6):
+        return
+    debugged = Debugged(COROUTINES)
+    from debugserver import CatchInfo
+    prints = CatchInfo("main")
+    prints.mod_name = "*"
+    debugged.tracer.set_exc_catch_info_list([prints])
+    same(debugged.run(), [])
 
 
 # --- the program sees no difference

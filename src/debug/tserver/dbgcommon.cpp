@@ -23,7 +23,8 @@ class Name {
 
 constinit Name f_back("f_back"), f_globals("f_globals"), f_locals("f_locals"), f_trace("f_trace"),
     f_trace_lines("f_trace_lines"), co_filename("co_filename"), co_name("co_name"), co_firstlineno("co_firstlineno"),
-    tb_frame("tb_frame"), tb_next("tb_next"), gi_suspended("gi_suspended"), cr_suspended("cr_suspended");
+    co_code("co_code"), f_lasti("f_lasti"), tb_frame("tb_frame"), tb_next("tb_next"), gi_suspended("gi_suspended"),
+    cr_suspended("cr_suspended");
 
 PyObject* GetAttrib(PyObject* o, Name& name) {
   PyObject* name_object = name.object();
@@ -58,6 +59,15 @@ PyObject* Call(PyObject* callable, PyObject* const* arguments, int count) {
   if (!args) return nullptr;
   for (int i = 0; i < count; ++i) py.PyTuple_SetItem(args, i, NewRef(arguments[i]));
   return py.PyObject_CallObject(callable, args);
+}
+
+// 3.11 tells it of generators and coroutines only, and not of asynchronous generators.
+bool StandsAtYield(PyFrameObject* frame) {
+  constexpr int kYieldValue = 86;
+  Owned code(get_frame_code(frame)), instructions(code ? GetAttrib(code, co_code) : nullptr);
+  Owned index(instructions ? GetAttrib(frame, f_lasti) : nullptr);
+  Owned instruction(index ? py.PyObject_GetItem(instructions, index) : nullptr);
+  return instruction && py.PyLong_AsSsize_t(instruction) == kYieldValue;
 }
 
 // Up to 3.9 a frame's line number is kept up to date only while it has a trace function.
@@ -153,7 +163,7 @@ int get_frame_suspended_generator(PyFrameObject* frame) {
     return state == -1 || state == 0;  // suspended or executing
   }
   Owned generator(get_frame_generator(frame));
-  int suspended = generator ? get_generator_suspended(generator) : 0;
+  int suspended = !generator ? 0 : PythonAtLeast(3, 12) ? get_generator_suspended(generator) : StandsAtYield(frame);
   if (py.PyErr_Occurred()) {
     LogAndClear("Failure in get_frame_suspended_generator()\n");
     return 0;

@@ -162,10 +162,13 @@ bool BindObjects() {
   if (!variable("Py_FileSystemDefaultEncoding", &py.Py_FileSystemDefaultEncoding)) return false;
 #define XPY_EXCEPTION(name) \
   if (!variable(#name, &py.name)) return false;
+#define XPY_OPTIONAL_EXCEPTION(name) \
+  if (void* found = GetPtrNullOk(py.dll_ptr, #name)) py.name = *static_cast<PyObject**>(found);
 #define XPY_TYPE(name, rule) \
   if (!rule.by_hand && !Bind(reinterpret_cast<void**>(&py.name##_ptr), #name, rule)) return false;
 #include "xpy_objects.inc"
 #undef XPY_EXCEPTION
+#undef XPY_OPTIONAL_EXCEPTION
 #undef XPY_TYPE
 
   if (py.major_version == 2) {

@@ -47,9 +47,11 @@ struct XPy_C_API_Data {
   PyObject *Py_None, *Py_True, *Py_False;
   const char* Py_FileSystemDefaultEncoding;
 #define XPY_EXCEPTION(name) PyObject* name;
+#define XPY_OPTIONAL_EXCEPTION(name) PyObject* name;
 #define XPY_TYPE(name, rule) PyTypeObject* name##_ptr;
 #include "xpy_objects.inc"
 #undef XPY_EXCEPTION
+#undef XPY_OPTIONAL_EXCEPTION
 #undef XPY_TYPE
 };
 

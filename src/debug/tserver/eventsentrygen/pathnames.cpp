@@ -14,22 +14,25 @@ constexpr int kNotFoundTtlSeconds = 3;
 
 bool OnWindows(State& s) { return AreEqual(Get(s.sys, "platform"), Text("win32")) == 1; }
 
-Owned AbsPath(State& s, PyObject* pathname) { return CallMethod(Get(s.os, "path"), "abspath", pathname); }
+// The result, or the substitute where a call failed with that exception.
+Owned Instead(PyObject* exception_type, Owned result, PyObject* substitute) {
+  if (result || !Pending(exception_type)) return result;
+  py.PyErr_Clear();
+  return Owned(NewRef(substitute));
+}
+
+// A relative name stays one when the working directory is gone.
+Owned AbsPath(State& s, PyObject* pathname) {
+  return Instead(py.PyExc_OSError, CallMethod(Get(s.os, "path"), "abspath", pathname), pathname);
+}
 
 Owned Stat(State& s, PyObject* pathname) {
-  Owned result = CallMethod(s.os, "stat", pathname);
-  if (result || !Pending(py.PyExc_OSError)) return result;
-  py.PyErr_Clear();
-  return Owned(NewNone());
+  return Instead(py.PyExc_OSError, CallMethod(s.os, "stat", pathname), py.Py_None);
 }
 
 Owned WindowsLongPathName(State& s, PyObject* pathname) {
-  if (OnWindows(s) && !IsNone(s.win32)) {
-    Owned name = CallMethod(s.win32, "GetLongPathName", pathname);
-    if (name || !Pending(py.PyExc_Exception)) return name;
-    py.PyErr_Clear();
-  }
-  return Owned(NewRef(pathname));
+  if (!OnWindows(s) || IsNone(s.win32)) return Owned(NewRef(pathname));
+  return Instead(py.PyExc_Exception, CallMethod(s.win32, "GetLongPathName", pathname), pathname);
 }
 
 bool IsObviousAbsPathname(State& s, PyObject* pathname) {
@@ -55,6 +58,13 @@ Owned AbsnameForCanonical(State& s, PyObject* pathname) {
   return CallMethod(WindowsLongPathName(s, CallMethod(name, "lower")), "lower");
 }
 
+// Device and inode of what Stat() gave.
+Owned FilenoOf(Owned stat) {
+  if (!stat || IsNone(stat)) return stat;
+  Owned device = Get(stat, "st_dev"), inode = Get(stat, "st_ino");
+  return Owned(device && inode ? py.Py_BuildValue("(OO)", device.get(), inode.get()) : nullptr);
+}
+
 // A file that wasn't there is not looked for again at once.
 Owned UniqueFileno(State& s, PyObject* self, PyObject* absname) {
   Owned missing = Read(self, Body<CCanonicalPathnameMgr>(self).fNotFoundCache), now = CallMethod(s.time, "monotonic");
@@ -66,11 +76,9 @@ Owned UniqueFileno(State& s, PyObject* self, PyObject* absname) {
     if (trusted) return trusted > 0 ? Owned(NewNone()) : Owned();
     if (!CallMethod(missing, "pop", absname, py.Py_None)) return {};
   }
-  Owned stat = Stat(s, absname);
-  if (!stat) return stat;
-  if (IsNone(stat)) return py.PyObject_SetItem(missing, absname, now) == 0 ? std::move(stat) : Owned();
-  Owned device = Get(stat, "st_dev"), inode = Get(stat, "st_ino");
-  return Owned(device && inode ? py.Py_BuildValue("(OO)", device.get(), inode.get()) : nullptr);
+  Owned number = FilenoOf(Stat(s, absname));
+  if (number && IsNone(number) && py.PyObject_SetItem(missing, absname, now) != 0) return {};
+  return number;
 }
 
 // None for a key that is None or empty, or not in the table.
@@ -80,13 +88,24 @@ Owned LookUp(PyObject* table, PyObject* key) {
   return CallMethod(table, "get", key);
 }
 
+// File systems give the number of a file that is gone to the next new one. So the name that was registered with a
+// number is believed only while it still has that number.
+Owned LookUpFileno(State& s, PyObject* self, PyObject* number) {
+  auto& o = Body<CCanonicalPathnameMgr>(self);
+  Owned by_number = Read(self, o.fByUniqueFileno), name = LookUp(by_number, number);
+  if (!name || IsNone(name)) return name;
+  int current = AreEqual(FilenoOf(Stat(s, name)), number);
+  if (current > 0) return CallMethod(Read(self, o.fByName), "get", name);
+  return current == 0 && CallMethod(by_number, "pop", number, py.Py_None) ? Owned(NewNone()) : Owned();
+}
+
 Owned Lookup(State& s, PyObject* self, PyObject* pathname, PyObject* checksum) {
   auto& o = Body<CCanonicalPathnameMgr>(self);
   PathnameKind kind = GetPathnameKind(s, pathname);
   if (kind != kRegularPathname) return Owned(NewRef(kind == kPseudoPathname ? py.Py_None : pathname));
   Owned absname = AbsnameForCanonical(s, pathname);
   Owned known = CallMethod(Read(self, o.fByName), "get", absname);
-  if (known && IsNone(known)) known = LookUp(Read(self, o.fByUniqueFileno), UniqueFileno(s, self, absname));
+  if (known && IsNone(known)) known = LookUpFileno(s, self, UniqueFileno(s, self, absname));
   if (known && IsNone(known)) known = LookUp(Read(self, o.fByChecksum), checksum);
   return known;
 }
@@ -100,14 +119,16 @@ Owned Register(State& s, PyObject* self, PyObject* pathname, PyObject* checksum,
 
   Owned number = UniqueFileno(s, self, absname), by_number = Read(self, o.fByUniqueFileno);
   Owned by_checksum = Read(self, o.fByChecksum);
-  canonical = LookUp(by_number, number);
+  canonical = LookUpFileno(s, self, number);
   if (canonical && IsNone(canonical)) canonical = LookUp(by_checksum, checksum);
   if (canonical && IsNone(canonical)) canonical = Owned::Share(absname);
   if (!canonical || py.PyObject_SetItem(by_name, absname, canonical) != 0) return {};
-  const struct { PyObject *table, *key; } others[] = {{by_number, number}, {by_checksum, checksum}};
+  const struct {
+    PyObject *table, *key, *name;
+  } others[] = {{by_number, number, absname}, {by_checksum, checksum, canonical}};
   for (const auto& other : others) {
     int given = IsTrue(other.key);
-    if (given < 0 || (given && !CallMethod(other.table, "setdefault", other.key, canonical))) return {};
+    if (given < 0 || (given && !CallMethod(other.table, "setdefault", other.key, other.name))) return {};
   }
   return canonical;
 }

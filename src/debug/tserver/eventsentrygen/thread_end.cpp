@@ -79,8 +79,7 @@ bool RemoveOwn(PyObject* table, PyObject* id, PyObject* o) {
 
 bool Discard(State& s, PyObject* self) {
   Owned per_thread = Read(self, Body<CCleanupSupport>(self).fPerThread);
-  Owned finalizer = Read(self, Body<CCleanupSupport>(self)._fFinalizer);
-  if (per_thread && IsNone(per_thread) && finalizer && IsNone(finalizer)) return true;  // reset() was faster
+  if (per_thread && IsNone(per_thread)) return true;  // reset() was faster
   Owned id = Get(per_thread, "fThreadId");
   if (!id || !CallMethod(Table(s, "_fCleanedUpThreadIds"), "add", id)) return false;
   if (IsInstance(per_thread, s.class_types[kPerThread])) NoteEndOfThreadState(s, per_thread);

@@ -36,6 +36,8 @@ void dispatch_return(tDispatchCtx* ctx);
 void stop_tracing(tDispatchCtx* ctx, const char* why);  // of the calling thread, after the event
 bool left_by_exception(PyObject* arg);                  // tells of a return event
 bool is_module_toplevel_frame(PyFrameObject* frame);
+enum { kOptimized = 1, kCoroutine = 0x80, kIterableCoroutine = 0x100, kAsyncGenerator = 0x200 };
+Py_ssize_t code_flags(PyFrameObject* frame);
 int tracer_break_at_current_line(bool take_mutex);
 
 // Stepping (stepping.cpp).

@@ -1,4 +1,7 @@
 // What happens at each call, line, exception and return of a traced thread that isn't passed over.
+#include <limits.h>
+#include <string.h>
+
 #include "dispatch.h"
 #include "frame_names.h"
 #include "frame_tracing.h"
@@ -38,13 +41,16 @@ static void call_quit_callback(tDispatchCtx* ctx, bool unwinding) {
 
 // --- calls
 
+Py_ssize_t code_flags(PyFrameObject* frame) {
+  Owned code(get_frame_code(frame));
+  Owned flags(code ? py.PyObject_GetAttrString(code, "co_flags") : nullptr);
+  return flags ? int_value(flags) : 0;
+}
+
 // Locals that are the globals. Asking a function's frame for its locals would make (up to 3.12) or change the
 // dictionary that the program gets from locals(), so its code is looked at first.
 bool is_module_toplevel_frame(PyFrameObject* frame) {
-  constexpr Py_ssize_t kOptimized = 1;
-  Owned code(get_frame_code(frame));
-  Owned flags(code ? py.PyObject_GetAttrString(code, "co_flags") : nullptr);
-  if (!flags || int_value(flags) & kOptimized) return false;
+  if (code_flags(frame) & kOptimized) return false;
   Owned globals(get_frame_globals(frame)), locals(get_frame_locals(frame));
   return globals && globals == locals;
 }
@@ -111,7 +117,7 @@ void dispatch_line(tDispatchCtx* ctx) {
 static bool report_exception(tDispatchCtx* ctx, PyObject* info, bool* reported) {
   DPRINTF(kLogCore, "  dispatched=TRUE\n");
   SavedError saved;
-  int result = do_exception_callback_if_not_filtered(ctx->thread, ctx->frame, info, reported);
+  int result = do_exception_callback_if_not_filtered(ctx, info, reported);
   if (result != 0) {
     DPRINTF(kLogExceptions, "  failure\n");
     DLOGEXCEPTION();
@@ -135,7 +141,7 @@ void dispatch_exception(tDispatchCtx* ctx) {
 
   bool report = stop_at_exception_no_filters(thread, frame, type), reported = false;
   if (__tracer_stop_here_without_mutex(ctx, kExceptionEvent)) {
-    if (!report && thread->stop_if_stop_frame_left && py.PyErr_GivenExceptionMatches(type, py.PyExc_StopIteration)) {
+    if (!report && thread->stop_if_stop_frame_left && ends_iteration(type)) {
       DPRINTF(kLogExceptions, "  stepping onto StopIteration; reporting normal stop\n");
       if (dispatch_ctx_acquire_mutex(ctx) && !call_for_stop(ctx, gSelf.line_cb))
         stop_tracing(ctx, "TRACER EXC STOPPED TRACER\n");
@@ -176,22 +182,40 @@ static Owned unreported_exception(tDispatchCtx* ctx) {
 }
 
 // A frame that a generator or coroutine left by yielding will go on: that is no return.
-static bool is_yield(PyFrameObject* frame) {
+static bool is_yield(tDispatchCtx* ctx) {
   constexpr int kYield = 3;
   int event = get_thread_state_what_event(py.PyThreadState_Get());
-  return event >= 0 ? event == kYield : get_frame_suspended_generator(frame);
+  return event >= 0 ? event == kYield : !left_by_exception(ctx->arg) && get_frame_suspended_generator(ctx->frame);
+}
+
+static bool is_wrapped_value(PyObject* o) {
+  Owned type(py.PyObject_Type(o)), name(py.PyObject_GetAttrString(type, "__name__"));
+  const char* text = name ? _pystring_to_c_string(name) : nullptr;
+  return text && strcmp(text, "async_generator_wrapped_value") == 0;
 }
 
 static bool stops_at_return(tDispatchCtx* ctx) {
   tThreadData* thread = ctx->thread;
-  int category = __tracer_sub_language_get_frame_category(thread, ctx->frame);
-  if (category != kOrdinaryFrame || ctx->frame != thread->return_frame)
+  PyFrameObject* frame = ctx->frame;
+  bool is_return_frame = frame == thread->return_frame, is_stop_frame = frame == thread->stop_frame;
+  if (__tracer_sub_language_get_frame_category(thread, frame) != kOrdinaryFrame || !(is_return_frame || is_stop_frame))
     return __tracer_stop_here_without_mutex(ctx, kReturnEvent);
   if (!thread->stop_frame || gSelf.import_cb_active) return false;
-  if (is_yield(ctx->frame)) {
-    thread->stop_if_stop_frame_left = 0;
-    return false;
+  if (is_yield(ctx)) {
+    // What a coroutine yields is for the event loop, and not for the one who awaits it. So is what an asynchronous
+    // generator yields beside its values.
+    Py_ssize_t flags = code_flags(frame);
+    bool is_coroutine = flags & (kCoroutine | kIterableCoroutine);
+    bool waits = is_coroutine || (flags & kAsyncGenerator && !is_wrapped_value(ctx->arg));
+    if (is_return_frame || waits) {
+      thread->stop_if_stop_frame_left = 0;
+      // The frame that is stepped out to may be the event loop's, which goes on now: wait for the real return.
+      if (is_coroutine && !is_stop_frame && thread->stop_frame != py.Py_None)
+        set_stepping(thread, frame, false, frame, INT_MIN, INT_MAX);
+      return false;
+    }
   }
+  if (!is_return_frame) return __tracer_stop_here_without_mutex(ctx, kReturnEvent);
   DPRINTF(kLogCore, "Stopping here because frame is return_frame\n");
   return true;
 }

@@ -1,7 +1,7 @@
 #include <stdlib.h>
 #include <string.h>
 
-#include "core.h"
+#include "dispatch.h"
 #include "frame_names.h"
 #include "names.h"
 #include "sub_language.h"
@@ -169,7 +169,23 @@ static Owned innermost_frame(PyObject* traceback) {
   return Owned(get_traceback_frame(last));
 }
 
-int do_exception_callback_if_not_filtered(tThreadData* thread, PyFrameObject* frame, PyObject* info, bool* reported) {
+bool ends_iteration(PyObject* type) {
+  return matches(type, py.PyExc_StopIteration) || matches(type, py.PyExc_StopAsyncIteration);
+}
+
+// Whether an exception event tells no more than that a loop ends. The same exception is one like any other when it
+// leaves a frame, and in a frame that will print it. There a loop is told by the traceback, which has no entry of the
+// loop's own frame; that of an `async for` can't be told.
+static bool ends_loop(tDispatchCtx* ctx, PyObject* type, PyObject* traceback) {
+  if (ctx->event == PyTrace_RETURN || ctx->thread->stop_if_stop_frame_left || !ends_iteration(type)) return false;
+  if (!stops_when_printed() || !frame_prints_exc(&gSelf.exceptions, ctx->frame)) return true;
+  if (!is_traceback(traceback) || borrow_traceback_frame(traceback) != ctx->frame) return true;
+  return matches(type, py.PyExc_StopAsyncIteration) && code_flags(ctx->frame) & (kCoroutine | kAsyncGenerator);
+}
+
+int do_exception_callback_if_not_filtered(tDispatchCtx* ctx, PyObject* info, bool* reported) {
+  tThreadData* thread = ctx->thread;
+  PyFrameObject* frame = ctx->frame;
   PyObject* traceback = py.PyTuple_GetItem(info, 2);
   if (!traceback) {
     py.PyErr_Clear();
@@ -193,7 +209,7 @@ int do_exception_callback_if_not_filtered(tThreadData* thread, PyFrameObject* fr
     if (!file || !line) return 0;
     if (__tracer_exc_filtered(&gSelf.exception_filters, gSelf.file_ops, file, line)) return 0;
   } else {
-    if (matches(py.PyTuple_GetItem(info, 0), py.PyExc_StopIteration) && !thread->stop_if_stop_frame_left) return 0;
+    if (ends_loop(ctx, py.PyTuple_GetItem(info, 0), traceback)) return 0;
     file = __tracer_get_full_path(&gSelf.code_objects, origin);
   }
   if (__tracer_exc_filtered_stack(frame) || __tracer_exc_filtered_hack(file, get_frame_lineno(origin))) return 0;

@@ -47,4 +47,5 @@ bool stop_at_exception_no_filters(tThreadData* thread, PyFrameObject* frame, PyO
 bool frame_handles_exception(tThreadData* thread, PyFrameObject* frame);
 bool exception_may_leave_unreported(tThreadData* thread, PyFrameObject* frame, PyObject* type);
 bool ignored_top_level_exception(PyFrameObject* frame);
-int do_exception_callback_if_not_filtered(tThreadData* thread, PyFrameObject* frame, PyObject* info, bool* reported);
+bool ends_iteration(PyObject* type);
+int do_exception_callback_if_not_filtered(tDispatchCtx* ctx, PyObject* info, bool* reported);
