@@ -6,6 +6,7 @@
 #include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
 #include "pysource/records/placestash/placestash.hpp"
+#include "pysource/records/syntaxlens/node_text.hpp"
 
 namespace {
 
@@ -14,6 +15,11 @@ constexpr size_t kMaxSubscriptDepth = 50;
 template <class T>
 T* As(CDeducedTraits& details) {
   return py::NativeOrNull<T>(details.self());
+}
+
+bool IsForm(CDeducedTraits& details, std::string_view name) {
+  auto* form = As<CSpecialFormDetails>(details);
+  return form && form->fSpecialFormName == name;
 }
 
 py::Ref<CScope> GenericScope(const CDeducedTraits& details) {
@@ -28,6 +34,21 @@ bool HoldsOnlyStrings(CDeducedTraits& details) {
   return true;
 }
 
+// Records keep only the quotes of a string that isn't plain words: '' may be any of those.
+bool HoldsEmptiedStringOf(CSpecialFormDetails& literal, CSpecialFormDetails& other) {
+  for (const py::Object& emptied : {py::MakeStr(""), py::MakeBytes("")}) {
+    if (!literal.fNonBoolConstantData.Contains(emptied)) continue;
+    for (const py::Object& value : other.fNonBoolConstantData)
+      if (Py_TYPE(value.get()) == Py_TYPE(emptied.get()) &&
+          !IsPlainWords(py::Object::Take(PyObject_Repr(value.get())).get()))
+        return true;
+  }
+  return false;
+}
+
+// Of a Callable or a class with a ParamSpec. It is no type, and isn't compared.
+bool IsParameterList(std::string_view subscript) { return subscript.starts_with('[') || subscript == "..."; }
+
 // A value has its subscripts from the hint that made it: d.values() is a dict_values[_KT, _VT]. There a type variable,
 // Self or an alias stands for what it means in that hint's scope.
 Answers TypesOfSubscript(CDeduceCore& engine, const Term& subscript, CInferContext& ctx) {
@@ -37,7 +58,15 @@ Answers TypesOfSubscript(CDeduceCore& engine, const Term& subscript, CInferConte
     return typing._IsSingleTypeVar(single) || typing.SpecialFormOf(single) == SpecialForm::kSelf ||
            single->kind() == kGenericTypeAliasKind;
   };
-  if (std::ranges::none_of(named, stands_for_others)) return named;
+  if (std::ranges::none_of(named, stands_for_others)) {
+    auto is_none = [](const Answer& single) { return single->IsLiteral("None"); };
+    CPlaceStash& places = engine._fLocCache.For("FetchSingleResolveds");
+    if (std::ranges::any_of(named, is_none) && places.FetchSingleResolveds()) {
+      named.RemoveIf(is_none);
+      named.Add(places.fNoneClassSingle);
+    }
+    return named;
+  }
   Answers values = engine.ResolveHint(subscript, ctx);
   engine._ReplaceTypingConstructs(values, {}, ctx);
   return typing.GetTypeOfResolved(values, ctx);
@@ -105,7 +134,11 @@ bool CCallableSupport::_IsLeafDetailsCompatible(CDeducedTraits& value, const Det
 std::optional<bool> CCallableSupport::_IsLeafDetailsCompatibleWithSpecialForm(CDeducedTraits& value,
                                                                               CSpecialFormDetails& form) {
   if (form.fSpecialFormName == "Any") return true;
-  if (form.IsLiteral()) return form.ContainsLiteralValueFromTypeOfValue(Details(&value));
+  if (form.IsLiteral()) {
+    if (form.ContainsLiteralValueFromTypeOfValue(Details(&value))) return true;
+    auto* literal = As<CSpecialFormDetails>(value);
+    return literal && (HoldsEmptiedStringOf(*literal, form) || HoldsEmptiedStringOf(form, *literal));
+  }
   if (form.fSpecialFormName == "LiteralString" && HoldsOnlyStrings(value)) return true;
   return std::nullopt;
 }
@@ -121,6 +154,25 @@ bool CCallableSupport::_IsStructurallyCompatible(CClassDetails& value, const Det
     if (!names.empty() && value.ProvidesMemberNames(names, ctx) == true) return true;
   }
   return false;
+}
+
+bool CCallableSupport::WantsCallable(_CHintInfo& hint, CInferContext& ctx) {
+  auto is_callable = [](const Details& type) { return IsForm(*type, "Callable"); };
+  return std::ranges::any_of(hint.GetDetailsSet(Store(), ctx), is_callable);
+}
+
+// A class where `type` is wanted, or whatever can be called where Callable is. What it takes and gives isn't compared.
+bool CCallableSupport::IsCalledAsWanted(ValueTypes& value, _CHintInfo& hint, CInferContext& ctx) {
+  auto is_type = [&](const Details& type) { return Places().IsBuiltinScope(type->fDefinedScope.For("loc"), "type"); };
+  bool wants_callable = WantsCallable(hint, ctx);
+  if (!wants_callable && std::ranges::none_of(hint.GetDetailsSet(Store(), ctx), is_type)) return false;
+  if (!value.details) value.details = Store().GetDetailsSet(value.types, ctx);
+  return std::ranges::any_of(*value.details, [&](const Details& type) {
+    if (IsForm(*type, "Type")) return true;
+    if (!wants_callable) return false;
+    auto* cls = As<CClassDetails>(*type);
+    return IsForm(*type, "Callable") || (cls && cls->GetAllMemberNames(ctx).Contains(String::Constant<"__call__">()));
+  });
 }
 
 // ---- subscripts
@@ -147,14 +199,20 @@ bool CCallableSupport::_AreNonNoneSubscriptsCompatible(CDeducedTraits& value, CD
   return AreTermsCompatible(given->LeafSubTermList(), wanted->LeafSubTermList(), of_tuples, bindings, ctx);
 }
 
-// Position by position, without regard to variance. The X of tuple[X, ...] stands at every position of the other side.
-// What is bound on the way counts only when all fit.
+bool CCallableSupport::HoldsAny(const Answers& types) {
+  return std::ranges::any_of(types, [&](const Answer& t) { return Typing().SpecialFormOf(t) == SpecialForm::kAny; });
+}
+
+// Position by position, without regard to variance, and as far as both go: what has a default may be left out. The X of
+// tuple[X, ...] stands at every position of the other side. What is bound on the way counts only when all fit.
 bool CCallableSupport::AreTermsCompatible(std::span<const Term> value_terms, std::span<const Term> hint_terms,
                                           bool of_tuples, TypeVarBindings& bindings, CInferContext& ctx) {
   bool value_repeats = of_tuples && _IsArbitraryLengthTupleSubTermList(value_terms);
   bool hint_repeats = of_tuples && _IsArbitraryLengthTupleSubTermList(hint_terms);
-  if (!value_repeats && !hint_repeats && value_terms.size() != hint_terms.size()) return false;
-  size_t count = !value_repeats ? value_terms.size() : hint_repeats ? 1 : hint_terms.size();
+  if (of_tuples && !value_repeats && !hint_repeats && value_terms.size() != hint_terms.size()) return false;
+  size_t count = std::min(value_repeats ? hint_terms.size() : value_terms.size(),
+                          hint_repeats ? value_terms.size() : hint_terms.size());
+  if (value_repeats && hint_repeats) count = 1;
 
   TypeVarBindings working = bindings;
   std::optional<ValueTypes> types;
@@ -162,10 +220,10 @@ bool CCallableSupport::AreTermsCompatible(std::span<const Term> value_terms, std
   for (size_t i = 0; i < count; ++i) {
     const Term& value_term = value_terms[value_repeats ? 0 : i];
     const Term& hint_term = hint_terms[hint_repeats ? 0 : i];
-    if (value_term == hint_term) continue;
+    if (value_term == hint_term || IsParameterList(value_term->name) || IsParameterList(hint_term->name)) continue;
     if (!hint || !hint_repeats) hint = py::New<_CHintInfo>(hint_term);
     if (!types || !value_repeats) types = ValueTypes{TypesOfSubscript(Engine(), value_term, ctx)};
-    if (!IsTypesOfCompatible(*types, *hint, working, ctx)) return false;
+    if (!IsTypesOfCompatible(*types, *hint, working, ctx) && !HoldsAny(types->types)) return false;
   }
   bindings = std::move(working);
   return true;

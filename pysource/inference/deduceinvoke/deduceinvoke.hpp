@@ -86,6 +86,9 @@ class CCallableSupport : public CDestroyable {
   static std::optional<bool> _IsLeafDetailsCompatibleWithSpecialForm(CDeducedTraits& value, CSpecialFormDetails& form);
   bool _AreNonNoneSubscriptsCompatible(CDeducedTraits& value, CDeducedTraits& to_match_with, TypeVarBindings& bindings,
                                        CInferContext& ctx);
+  bool HoldsAny(const Answers& types);
+  bool WantsCallable(_CHintInfo& hint, CInferContext& ctx);
+  bool IsCalledAsWanted(ValueTypes& value, _CHintInfo& hint, CInferContext& ctx);
   bool AreTermsCompatible(std::span<const Term> value_terms, std::span<const Term> hint_terms, bool of_tuples,
                           TypeVarBindings& bindings, CInferContext& ctx);
   bool _IsArbitraryLengthTuple(CDeducedTraits& details);

@@ -14,6 +14,18 @@ bool IsLambda(std::string_view text) {
   return text.starts_with(kKeyword) && GetTokenEndBuf(text.data(), text.size(), 0, false) == std::ssize(kKeyword);
 }
 
+// sum(age for name, age in pets): the brackets of the call are those of its only argument too.
+bool IsGenerator(std::string_view trailer) {
+  if (!InfoContains(trailer, "for")) return false;
+  for (CStringTokenizer token(trailer); !token.fDone; token.Next())
+    if (token.fPriorNestingCount == 1 && token.CurrTok() == "for") return true;
+  return false;
+}
+
+String ItemOf(std::string_view items) {  // what iterating over them gives
+  return String(IsAtomExpr(items) ? StrConcat({items, "[]"}) : StrConcat({"(", items, ")[]"}));
+}
+
 bool HasNoRealKeyword(const Argument& item) { return item->name && !PyUnicode_IsIdentifier(item->name.get()); }
 
 Argument PlainArgument(String keyword, std::string_view value, Py_ssize_t pos_index) {
@@ -27,6 +39,7 @@ Argument PlainArgument(String keyword, std::string_view value, Py_ssize_t pos_in
 // The reader of argument lists goes by ",", ":" and "=" alone. It takes a lambda for a slice, cuts it at the commas
 // between its parameters, and sees a keyword in "a <= b".
 std::vector<Argument> ParseArguments(const String& text) {
+  if (IsGenerator(text)) return {PlainArgument({}, text, 0)};
   auto items = py::As<std::vector<Argument>>(ParseInvokeArgs(text));
   if (!InfoContains(text, "lambda") && std::ranges::none_of(items, HasNoRealKeyword)) return items;
   TextPieces pieces = SplitArguments(text);
@@ -58,6 +71,7 @@ void _CCallableMatchData::Parse(const String& invoke_args) {
   if (is_parsed || invoke_args_unparsable) return;
   invoke_args_unparsable = true;
   for (Argument& argument : ParseArguments(invoke_args)) {
+    unpacks |= bool(argument->prefix);
     if (argument->name) invoke_kw_dict[argument->name] = argument;
     else invoke_arg_list.push_back(std::move(argument));
   }
@@ -99,13 +113,16 @@ _CCallableMatchData::Value& _CCallableMatchData::_ResolveInvokeArg(CArgTextInfo&
     if (known.argument.native() == &invoke_arg || *known.argument == invoke_arg) return known;
 
   Answers resolved;
+  bool is_lambda = invoke_arg.value && IsLambda(invoke_arg.value);
   if (!invoke_arg.value) {
     if (Location builtins = Support().Places().GetBuiltinLoc())
       resolved.Add(CreateSingleResolvedForInstance(builtins, ScopeName(String::Constant<"slice|0|">())));
-  } else if (!invoke_arg.value.empty() && !IsLambda(invoke_arg.value)) {
-    resolved = Engine().Resolve(WholeExprScope(ctx)->ExprIn(invoke_arg.value), ctx);
+  } else if (!invoke_arg.value.empty() && !is_lambda) {
+    String text = invoke_arg.prefix == "*" ? ItemOf(invoke_arg.value) : invoke_arg.value;
+    resolved = Engine().Resolve(WholeExprScope(ctx)->ExprIn(text), ctx);
   }
-  return resolved_for_invoke_arg.emplace_front(Value{Argument(&invoke_arg), std::move(resolved)});
+  bool is_function = is_lambda || std::ranges::any_of(resolved, [](const Answer& single) { return single->IsDef(); });
+  return resolved_for_invoke_arg.emplace_front(Value{Argument(&invoke_arg), std::move(resolved), is_function});
 }
 
 bool _CCallableMatchData::_IsInvokeArgSlice(CArgTextInfo& invoke_arg, CInferContext& ctx) {

@@ -51,12 +51,14 @@ class _CCallableMatchData final : public CallRecord {
   struct Value {
     Argument argument;
     Answers resolved;
+    bool is_function;  // a lambda has no answers
     std::optional<ValueTypes> types = {};
   };
 
   py::Ref<CCallableSupport> _fCallableSupport;
   bool is_parsed = false;
   bool invoke_args_unparsable = false;
+  bool unpacks = false;  // f(*parts, **options) may pass any number of arguments
   absl::InlinedVector<Argument, 4> invoke_arg_list;
   OrderedMap<String, Argument> invoke_kw_dict;
   std::forward_list<Value> resolved_for_invoke_arg;

@@ -22,14 +22,18 @@ void _COverload::CountParameters() {
     type_hint_count += bool(parameter->arg_info.For("type_hint").type_hint);
     min_arg_count += !parameter->arg_info->value;
   }
-  max_arg_count = has_kw_arg || has_varargs_arg ? PY_SSIZE_T_MAX : all_arg_list.size();
+  max_arg_count = kw_arg || varargs_arg ? PY_SSIZE_T_MAX : all_arg_list.size();
 }
 
 absl::InlinedVector<_CHintInfo*, 8> _COverload::ParameterHints() const {
   absl::InlinedVector<_CHintInfo*, 8> hints;
-  if (bound_self_arg && bound_self_arg->hint_info) hints.push_back(bound_self_arg->hint_info.native());
-  for (const Parameter& parameter : all_arg_list)
-    if (parameter->hint_info) hints.push_back(parameter->hint_info.native());
+  auto add = [&](const Parameter& parameter) {
+    if (parameter && parameter->hint_info) hints.push_back(parameter->hint_info.native());
+  };
+  add(bound_self_arg);
+  std::ranges::for_each(all_arg_list, add);
+  add(varargs_arg);
+  add(kw_arg);
   return hints;
 }
 
@@ -59,7 +63,8 @@ Overload CCallableSupport::_OverloadForPerFileDef(const Answer& def_single) {
     if (def_single->IsBoundMethod() && !overload->bound_self_arg)
       overload->bound_self_arg = _CreateSingleOverloadArgData(info, *def_line);
     else if (!info.For("name").name) continue;  // "/" or a bare "*"
-    else if (info->prefix) (info->prefix == "*" ? overload->has_varargs_arg : overload->has_kw_arg) = true;
+    else if (info->prefix)
+      (info->prefix == "*" ? overload->varargs_arg : overload->kw_arg) = _CreateSingleOverloadArgData(info, *def_line);
     else {
       if (overload->bound_self_arg) info = info->_replace_pos_index(info->pos_index - 1);
       AddParameter(*overload, _CreateSingleOverloadArgData(info, *def_line));

@@ -66,16 +66,15 @@ class _CSingleOverloadArgData final : public py::Instance {
 };
 using Parameter = py::Ref<_CSingleOverloadArgData>;
 
-// One def. Its * and ** parameters are only flags.
+// One def.
 class _COverload final : public CallRecord {
  public:
   Answer def_single;
   py::Ref<CDefInfo> def_unpacked;
   std::vector<Parameter> pos_arg_list;
   OrderedMap<String, Parameter> kw_arg_dict;
-  bool has_kw_arg = false;
-  bool has_varargs_arg = false;
-  Parameter bound_self_arg;  // is in none of the lists
+  Parameter varargs_arg, kw_arg;  // *args and **kw: these two and self are in none of the lists
+  Parameter bound_self_arg;
   HintInfo return_hint;
 
   std::vector<Parameter> all_arg_list;  // by position, then those that take only a keyword
@@ -83,8 +82,8 @@ class _COverload final : public CallRecord {
   Py_ssize_t min_arg_count = 0;
   Py_ssize_t max_arg_count = 0;
 
-  void CountParameters();                                      // sets these four
-  absl::InlinedVector<_CHintInfo*, 8> ParameterHints() const;  // that of self first
+  void CountParameters();  // sets these four
+  absl::InlinedVector<_CHintInfo*, 8> ParameterHints() const;
 };
 using Overload = py::Ref<_COverload>;
 using Overloads = absl::InlinedVector<Overload, 4>;

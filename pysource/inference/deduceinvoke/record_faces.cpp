@@ -104,8 +104,8 @@ void InitOverload(_COverload& overload, Answer def_single, py::Ref<CDefInfo> def
   if (def_single) def_single->Text();
   overload.def_single = def_single;
   overload.def_unpacked = def_unpacked;
-  overload.has_varargs_arg = has_varargs_arg;
-  overload.has_kw_arg = has_kw_arg;
+  if (has_varargs_arg) overload.varargs_arg = py::New<_CSingleOverloadArgData>();
+  if (has_kw_arg) overload.kw_arg = py::New<_CSingleOverloadArgData>();
   overload.bound_self_arg = bound_self_arg;
   overload.return_hint = py::New<_CHintInfo>();
   overload.return_hint->typevar_names = py::As<TypeVarNames>(typevar_names_in_return_hint.get());
@@ -149,8 +149,8 @@ void RegisterOverloads(py::Module& m) {
       .ReadOnly<&_COverload::def_unpacked>("def_unpacked")
       .CONTAINER(_COverload, pos_arg_list, &_COverload::pos_arg_list)
       .CONTAINER(_COverload, kw_arg_dict, &_COverload::kw_arg_dict)
-      .ReadOnly<&_COverload::has_kw_arg>("has_kw_arg")
-      .ReadOnly<&_COverload::has_varargs_arg>("has_varargs_arg")
+      .Computed<[](_COverload& overload) { return bool(overload.kw_arg); }>("has_kw_arg")
+      .Computed<[](_COverload& overload) { return bool(overload.varargs_arg); }>("has_varargs_arg")
       .ReadOnly<&_COverload::bound_self_arg>("bound_self_arg")
       .CONTAINER(_COverload, typevar_names_in_return_hint, ReturnTypeVarNames)
       .ReadOnly<&_COverload::type_hint_count>("type_hint_count")

@@ -18,33 +18,40 @@ py::Ref<_CPerOverloadMatchData> CCallableSupport::GetMatchForInvocation(const Ov
 void CCallableSupport::_VisitArgDuringMatch(_CPerOverloadMatchData& match, _CCallableMatchData& call, ArgPair pair,
                                             CInferContext& ctx) {
   auto [parameter, argument] = pair;
-  if (!parameter) {
-    const _COverload& overload = match.overload.For("has_kw_arg");
-    bool is_collected = argument && (argument->name ? overload.has_kw_arg : overload.has_varargs_arg);
-    match.AddArgMatchCode(is_collected ? kCouldMatches : kDoesNotMatch);
-  } else if (!argument) {
-    match.AddArgMatchCode(parameter->arg_info.For("value").value ? kMatches : kDoesNotMatch);
-  } else if (MatchCode code = _MatchSingleArg(*argument, *parameter, call, match.typevar_binding_dict, ctx);
-             code != kMatches) {
-    match.AddArgMatchCode(code);
+  if (!argument) {
+    bool is_given = parameter && parameter->arg_info.For("value").value;
+    return match.AddArgMatchCode(is_given ? kMatches : call.unpacks ? kCouldMatches : kDoesNotMatch);
   }
+  bool is_collected = !parameter, is_unpacked = bool(argument->prefix);
+  if (is_collected) {
+    const _COverload& overload = match.overload.For("kw_arg");
+    parameter = (argument->name || argument->prefix == "**" ? overload.kw_arg : overload.varargs_arg).native();
+  }
+  if (!parameter) return match.AddArgMatchCode(is_unpacked ? kCouldMatches : kDoesNotMatch);
+
+  MatchCode code = _MatchSingleArg(*argument, *parameter, call, match.typevar_binding_dict, ctx);
+  // f(*parts) goes best to *args, and a single value to a parameter of its own.
+  if (code != kDoesNotMatch && (is_collected || is_unpacked))
+    code = is_collected && is_unpacked ? kMatches : kCouldMatches;
+  if (code != kMatches) match.AddArgMatchCode(code);
 }
 
 MatchCode CCallableSupport::_MatchSingleArg(CArgTextInfo& invoke_arg, _CSingleOverloadArgData& parameter,
                                             _CCallableMatchData& call, TypeVarBindings& bindings, CInferContext& ctx) {
   HintInfo hint = parameter.hint_info;
+  if (invoke_arg.prefix == "**") return kCouldMatches;
   if (!hint || !Resolved(*hint, ctx).resolved) return kCouldMatches;
   if (hint->resolved->empty() && TypeVarsOf(*hint, ctx).empty()) return kCouldMatches;
 
   _CCallableMatchData::Value& value = call._ResolveInvokeArg(invoke_arg, ctx);
+  if (value.is_function && WantsCallable(*hint, ctx)) return kMatches;
   if (value.resolved.empty()) return hint->is_only_slice ? kDoesNotMatch : kCouldMatches;
   if (!value.types) value.types = TypesOfValue(value.resolved, ctx);
   if (IsTypesOfCompatible(*value.types, *hint, bindings, ctx)) return kMatches;
 
   // Functions and modules have no types here, and Any is of no class: nothing is known against them.
   const Answers& types = value.types->types;
-  auto is_any = [&](const Answer& type) { return Typing().SpecialFormOf(type) == SpecialForm::kAny; };
-  return types.empty() || std::ranges::any_of(types, is_any) ? kCouldMatches : kDoesNotMatch;
+  return types.empty() || HoldsAny(types) || IsCalledAsWanted(*value.types, *hint, ctx) ? kCouldMatches : kDoesNotMatch;
 }
 
 // ---- the overloads of one def
@@ -68,8 +75,8 @@ Overloads CCallableSupport::_FindMatchingTwoPlusOverloads(_COverloadGroup& group
     return kept;
   };
 
-  Overloads candidates = those(group.overload_list, [count = call.ArgumentCount()](const Overload& overload) {
-    return overload->min_arg_count <= count && count <= overload->max_arg_count;
+  Overloads candidates = those(group.overload_list, [&, count = call.ArgumentCount()](const Overload& overload) {
+    return (overload->min_arg_count <= count || call.unpacks) && count <= overload->max_arg_count;
   });
   if (arg_mismatches_ok) {
     if (candidates.size() > 1)

@@ -101,14 +101,17 @@ bool CNodeToTextConverter::WriteNodeWithin(std::string& out, CNode* node, TextOp
   return true;
 }
 
-// Whole only when it is plain words, so that no record needs to be read with its quotes in mind.
+bool IsPlainWords(PyObject* literal) {
+  auto is_plain = [](Py_UCS4 c) { return Py_UNICODE_ISALNUM(c) || (c < 128 && strchr(" \"',._", int(c)) && c); };
+  for (Py_ssize_t i = 0, n = py::Length(literal); i < n; ++i)
+    if (!is_plain(PyUnicode_READ_CHAR(literal, i))) return false;
+  return true;
+}
+
+// No record needs to be read with the quotes of its strings in mind.
 void CNodeToTextConverter::WriteStringLiteral(std::string& out, CStringLiteral& literal) const {
   PyObject* text = literal.fText.OrNone();
-  auto is_plain = [](Py_UCS4 c) { return Py_UNICODE_ISALNUM(c) || (c < 128 && strchr(" \"',._", int(c)) && c); };
-  bool whole = _fIncludeStringContents;
-  for (Py_ssize_t i = 0, n = whole ? py::Length(text) : 0; i < n && whole; ++i)
-    whole = is_plain(PyUnicode_READ_CHAR(text, i));
-  if (whole) out += py::ViewStr(text);
+  if (_fIncludeStringContents && IsPlainWords(text)) out += py::ViewStr(text);
   else (out += py::ViewStr(literal.GetStringPrefix().OrNone())) += "''";
 }
 

@@ -58,4 +58,7 @@ class CNodeToTextConverter final : public py::Instance {
   std::string scratch_;
 };
 
+// Whether a string literal, with its quotes, is plain words: only then do records have its contents.
+bool IsPlainWords(PyObject* literal);
+
 void FindJoinTokens();  // once, when the module starts
