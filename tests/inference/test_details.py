@@ -122,7 +122,7 @@ def test_bases_that_lead_back_or_never_end(ask, ignore_cache):
     assert bases(details("A", ignore_cache=ignore_cache)) in ("B object", "B A object")
     assert bases(details("Own", ignore_cache=ignore_cache)) == "object"
     assert details("A")._SpecializeScopeName(details.loc, "Other|0|.f|0|") is None
-    assert bases(details("Up")).startswith("Down Up Down")
+    assert bases(details("Up")) == "Down Up object"
     deep = details.call(details.store.GetDetails, namefacts.Scope(details.workspace.Location("chain.py"), "C1500"))
     assert bases(deep).startswith("C1499 C1498")
 

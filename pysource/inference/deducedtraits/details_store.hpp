@@ -152,6 +152,7 @@ class _CDetailsStoreImpl : public CDetailsStore {
   BasePair ResolveBase(CClassDetails& cls, const Location& loc, const String& text, CInferContext& ctx);
   String SpecializeBase(CClassDetails& cls, CScope& scope, const Location& resolved_in, const String& text,
                         CInferContext& ctx);
+  Answers NamedByBase(Term base, CScope* derived, CInferContext& sub, CInferContext& ctx);
   Details _FindSingleImmediateBase(const Term& base, CInferContext& ctx, CScope* derived = nullptr);
   Details ResolveObjectClass(CInferContext& ctx);
 

@@ -1,5 +1,6 @@
 // All bases of a class as one list, and what can be read from it.
 #include <algorithm>
+#include <ranges>
 
 #include "pysource/inference/deducedtraits/details_store.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
@@ -29,7 +30,8 @@ bool HasBase(const CClassDetails& cls, auto wanted) {
 }  // namespace
 
 // The lists of the immediate bases, one after the other. A class that several of them share comes where it stands
-// last, behind all that may override it. Then one of Generic and its likes, and object.
+// last, behind all that may override it, and with subscripts if any has them. Then one of Generic and its likes, and
+// object.
 std::vector<Details> _CDetailsStoreImpl::_FindAllBasesFromDetails(CClassDetails& leaf_details, CInferContext& ctx) {
   Details leaf(&leaf_details), object;
   bool ends_with_object = !_IsBuiltinObjectClass(leaf);
@@ -45,9 +47,12 @@ std::vector<Details> _CDetailsStoreImpl::_FindAllBasesFromDetails(CClassDetails&
     }
   }
 
-  DetailsSet from_the_end;
-  for (auto base = met.rbegin(); base != met.rend(); ++base) from_the_end.Add(*base);
-  std::vector<Details> bases(std::reverse_iterator(from_the_end.end()), std::reverse_iterator(from_the_end.begin()));
+  OrderedMap<py::Ref<CScope>, Details> from_the_end;
+  for (Details& base : met | std::views::reverse) {
+    Details& last = from_the_end[base->DefinedScope().Unspecialized()];
+    if (!last || (!last->fSubscripts && base->fSubscripts)) last = std::move(base);
+  }
+  std::vector<Details> bases(from_the_end.values().rbegin(), from_the_end.values().rend());
   if (!generics.empty()) bases.push_back(_FindGenericWithAllSubscripts(generics));
   if (ends_with_object && !object) object = ResolveObjectClass(ctx);
   if (object) bases.push_back(std::move(object));

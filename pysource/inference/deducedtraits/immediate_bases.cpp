@@ -28,6 +28,26 @@ bool StaysWithTheBase(const Reason& reason) {
          reason == CInferContext::kMissingImportStar;
 }
 
+std::string_view WithoutSubscripts(std::string_view base) { return base.substr(0, base.find('[')); }
+std::string_view PlainLeaf(std::string_view scope_name) { return CutSuffixes(LeafOfScopeName(scope_name)).plain; }
+
+// Branches can bind the name of a base to several classes. The one that bears the name goes before what stands in for
+// it, and a class with its subscripts, as a branch for type checkers has it, before the bare one.
+void KeepLikeliest(Answers& singles, std::string_view written) {
+  if (singles.size() < 2) return;
+  std::string_view name = WithoutSubscripts(written);
+  name = name.substr(name.rfind('.') + 1);
+  auto is_other = [&](const Answer& single) {
+    return !single->IsClass() || PlainLeaf(single->GetDefinedScopeName()) != name;
+  };
+  if (!std::ranges::all_of(singles, is_other)) singles.RemoveIf(is_other);
+  Scopes bound;
+  for (const Answer& single : singles)
+    if (single->IsClass() && single->HasSubscripts()) bound.Add(single->GetDefinedScope()->Unspecialized());
+  singles.RemoveIf(
+      [&](const Answer& single) { return single->IsClass() && bound.Contains(single->GetDefinedScope()); });
+}
+
 }  // namespace
 
 std::vector<String> _CDetailsStoreImpl::_GetBaseNameList(const Answer& leaf_cls, CInferContext& ctx,
@@ -128,17 +148,30 @@ String _CDetailsStoreImpl::SpecializeBase(CClassDetails& cls, CScope& scope, con
   return String(base + ']');
 }
 
-Details _CDetailsStoreImpl::_FindSingleImmediateBase(const Term& base, CInferContext& ctx, CScope* derived) {
-  if (unfinished_.size() > kMaxUnfinishedClasses) return {};
-  SubContext sub(ctx, SubContext::kIsolated);
-  py::Ref<CResolveResult> result = Engine().ResolveToResult(base, *sub);
-  Answers singles = Engine()._EnsureTypingReplaced(base, result.For("resolved"), ctx);
-  // After "from web import Request" the base of class Request(Request) is the imported one.
-  singles.RemoveIf([&](const Answer& single) {
+// After "from web import Request" the base of class Request(Request) is the imported one; without it, what the name
+// means further out.
+Answers _CDetailsStoreImpl::NamedByBase(Term base, CScope* derived, CInferContext& sub, CInferContext& ctx) {
+  auto is_derived = [&](const Answer& single) {
     py::Ref<CScope> cls = derived && single->IsClass() ? single->GetDefinedScope() : nullptr;
     return cls && cls->UnspecializedName() == derived->UnspecializedName() &&
            Places().ArePrimaryLocsEquivalent(cls->loc, derived->loc);
-  });
+  };
+  bool has_its_name = derived && WithoutSubscripts(base->name) == PlainLeaf(derived->name);
+  while (true) {
+    py::Ref<CResolveResult> result = Engine().ResolveToResult(base, sub);
+    Answers singles = Engine()._EnsureTypingReplaced(base, result.For("resolved"), ctx);
+    singles.RemoveIf(is_derived);
+    py::Ref<CScope> around = base->scope->IsTopLevelModule() ? Places().GetBuiltinScope() : base->scope->Parent();
+    if (!singles.empty() || !has_its_name || !around || around == base->scope) return singles;
+    base = around->ExprIn(base->name);
+  }
+}
+
+Details _CDetailsStoreImpl::_FindSingleImmediateBase(const Term& base, CInferContext& ctx, CScope* derived) {
+  if (unfinished_.size() > kMaxUnfinishedClasses) return {};
+  SubContext sub(ctx, SubContext::kIsolated);
+  Answers singles = NamedByBase(base, derived, sub, ctx);
+  KeepLikeliest(singles, base->name);
   Details details = GetDetails(singles, sub);
   // With "Base = object" for the case that an import fails, it is the other class that says something.
   if (singles.size() > 1 && _IsBuiltinObjectClass(details)) {
