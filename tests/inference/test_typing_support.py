@@ -261,3 +261,18 @@ def test_native_callers_reach_the_methods_of_a_subclass(probe):
             assert ask(overriding(name, result)) == wanted != ask(overriding("Nothing", None)), name
         with pytest.raises(TypeError, match="Expected frozenset, got list"):
             overriding("_TypedAliasClassFromPyi", [cat]).GetResolvedForTypingPrimitiveCall(alias, "(list)", probe.scope(), ctx)
+
+
+def test_types_are_shown_as_a_programmer_would_write_them(open_workspace):
+    hints = {  # as they are written: as they are shown, if that differs
+        "list[Point]": None, "List['Cat']": "list[Cat]", "Literal['r', 1, None]": None, "list[Literal['r']]": None,
+        "dict[str, Cat | int | None]": None, "list[type[Cat]]": None, "Callable[[int], Cat]": None, "list[Id]": None,
+        "tuple[int, ...]": None, "dict[str, Any]": None, "Row": None, "list[Rows[int]]": None, "list[T]": "list",
+    }
+    probe = Probe(open_workspace({"main.py": (
+        "from collections import namedtuple\nfrom typing import *\nPoint = namedtuple('Point', 'x y')\nclass Cat: pass\n"
+        "Id = NewType('Id', int)\nT = TypeVar('T')\ntype Row = list[Cat]\ntype Rows[K] = dict[str, K]\n"
+        + "".join(f"x{i}: {hint}\n" for i, hint in enumerate(hints)))}))
+    shown = {hint: probe.one(f"x{i}").GetDisplayName()[0].name for i, hint in enumerate(hints)}
+    assert shown == {hint: other or hint for hint, other in hints.items()}
+    assert [probe.one(name).GetDisplayName()[0].name for name in ("Point", "Id", "T", "Row")] == ["Point", "Id", "T", "Row"]

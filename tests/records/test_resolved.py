@@ -139,7 +139,7 @@ class Engine:
     def ResolveToResult(self, term, ctx):
         if term.name == "broken":
             raise LookupError
-        return types.SimpleNamespace(resolved=frozenset([answer(b":cTree|0|[Tree]()")] if term.name == "Tree" else []))
+        return types.SimpleNamespace(resolved=frozenset([answer(b":i", "Tree|0|[Tree]")] if term.name == "Tree" else []))
 
 
 @pytest.fixture

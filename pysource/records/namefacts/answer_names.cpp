@@ -11,20 +11,22 @@ namespace {
 // A name without the index and subscripts of its last part.
 ScopeName Plain(std::string_view scope_name) { return SplitSuffixes(scope_name).name; }
 
-}  // namespace
-
-// A class made by calling typing.NamedTuple is that class with the call's arguments as subscripts; the first one, a
-// string, names it.
-Term CSingleResolvedInfo::NamedTupleName() const {
-  TextPiece cls = IsTypeHint() ? TextPiece(Text().substr(kPrefixLen)) : ClassName();
-  if (!cls.starts_with("NamedTuple")) return {};
+// What a call of typing.NamedTuple, NewType or TypeVar makes is of that class, with the call's arguments as subscripts;
+// the first one, a string, names it.
+Term NameGivenTo(std::string_view maker, const CSingleResolvedInfo& made) {
+  TextPiece cls = made.IsTypeHint() ? TextPiece(made.Text().substr(kPrefixLen)) : made.ClassName();
+  if (!cls.starts_with(maker)) return {};
   ScopeNamePieces pieces = CutSuffixes(cls);
   TextPieces terms = SplitSubscripts(pieces.subscripts);
-  if (pieces.plain != "NamedTuple" || !pieces.instance_suffix.empty() || terms.empty()) return {};
-  Term first = scope->ExprIn(terms[0])->UnwrapAndPopPrefixes();
+  if (pieces.plain != maker || !pieces.instance_suffix.empty() || terms.empty()) return {};
+  Term first = made.scope->ExprIn(terms[0])->UnwrapAndPopPrefixes();
   String name = ObjectForStringLiteral(first->name);
-  return name ? first->scope->ExprIn(name) : nullptr;
+  return name ? first->scope->ExprIn(Plain(name)) : nullptr;
 }
+
+}  // namespace
+
+Term CSingleResolvedInfo::NamedTupleName() const { return NameGivenTo("NamedTuple", *this); }
 
 Term CSingleResolvedInfo::GetNamedTupleName(CPlaceStash* loc_cache) const {
   py::Ref<CPlaceStash> locations(loc_cache);
@@ -67,17 +69,33 @@ class Question {
   py::Object context_;
 };
 
-py::Object FirstOf(PyObject* answers) {  // empty when there are none
-  if (!PyFrozenSet_CheckExact(answers)) py::RaiseExpected("frozenset", answers);
-  for (const py::Object& answer : py::Each(answers)) return answer;
-  return {};
-}
-
-py::Object ShownName(PyObject* answer) {
+String ShownType(PyObject* answer) {  // where a hint stands
   py::Object pair =
       py::Object::Take(PySequence_Tuple(py::CallMethod(answer, py::Name<"GetDisplayName">(), true).get()));
   py::CheckUnpacking(PyTuple_GET_SIZE(pair.get()), 2);
-  return py::GetAttr(PyTuple_GET_ITEM(pair.get(), 0), py::Name<"name">());
+  String name(py::GetAttr(PyTuple_GET_ITEM(pair.get(), 0), py::Name<"name">()));
+  bool is_class = py::As<char>(py::Object::Share(PyTuple_GET_ITEM(pair.get(), 1))) == kClassKind;
+  return is_class ? String(StrConcat({"type[", name, "]"})) : name;
+}
+
+// "int | str | None"; empty when there are no answers.
+std::string ShownUnion(PyObject* answers) {
+  if (!PyFrozenSet_CheckExact(answers)) py::RaiseExpected("frozenset", answers);
+  OrderedSet<String> names;
+  for (const py::Object& answer : py::Each(answers)) names.Add(ShownType(answer.get()));
+  names.Sort();
+  const String none("None");
+  if (names.Contains(none)) names.Remove(none), names.Add(none);
+  std::string shown;
+  for (const String& name : names) shown.append(shown.empty() ? "" : " | ").append(name.view());
+  return shown;
+}
+
+std::string ShownAsWritten(std::string_view subscripts, CScope& scope) {
+  std::string shown;
+  for (std::string_view item : SplitSubscripts(subscripts))
+    shown.append(shown.empty() ? "[" : ", ").append(scope.ExprIn(item)->UnwrapAndPopPrefixes()->name.view());
+  return shown + "]";
 }
 
 }  // namespace
@@ -96,9 +114,9 @@ String _GetDisplaySubscripts(std::string_view subscripts, const Location& loc, c
       shown += "Any";
       continue;
     }
-    py::Object result = py::Ask<"ResolveToResult">(engine, term, question.context());
-    py::Object answer = FirstOf(py::Attr<"resolved">(result).get());
-    shown += (answer ? String(ShownName(answer.get())) : term->name).view();
+    py::Object result = py::Ask<"ResolveToResult">(engine, term->ReplaceTypeHint(true), question.context());
+    std::string types = ShownUnion(py::Attr<"resolved">(result).get());
+    shown += types.empty() ? term->name.view() : types;
     all_anything = false;
   }
   question.Done();
@@ -110,10 +128,16 @@ std::pair<Term, char> CSingleResolvedInfo::GetDisplayName(bool include_subscript
   static int nesting = 0;
   OneDeeper nested(nesting);
   Term shown = GetNamedTupleName();
+  for (std::string_view maker : {"NewType", "TypeVar"})
+    if (!shown) shown = NameGivenTo(maker, *this);
+  if (kind() == kGenericTypeAliasKind) shown = scope->ExprIn(PackedOps().UnpackTypeAlias(Text()).name);
   TextPiece subscripts = include_subscripts && nesting <= kMaxNesting && !shown ? Subscripts() : TextPiece();
   if (!shown) shown = GetDefinitionFullyScoped();
   if (!shown) shown = scope->ExprIn(ibytes);
-  if (!subscripts.IsNone())
-    shown = shown->ReplaceName(StrConcat({shown->name, _GetDisplaySubscripts(subscripts, loc(), scope_name())}));
-  return {shown, kind()};
+  if (ScopeNameOps().IsTypeAliasPseudoName(shown->name))
+    shown = shown->ReplaceName(Plain(ScopeNameOps().ExtractLeafTypeAliasName(shown->name)));
+  if (subscripts.IsNone()) return {shown, kind()};
+  String text = ClassNameMatches("Literal") ? String(ShownAsWritten(subscripts, *scope))
+                                            : _GetDisplaySubscripts(subscripts, loc(), scope_name());
+  return {shown->ReplaceName(StrConcat({shown->name, text})), kind()};
 }
