@@ -123,7 +123,7 @@ def test_the_set_of_scopes_that_python_has_stays_the_record_s_own():
 
 
 @pytest.mark.parametrize("other, change", [
-    (dict(does_not_exist=True, scopes_seen=set(), defined_as=b":cA|0|()"), kNoChange),
+    (dict(does_not_exist=True, scopes_seen=set(), defined_as=b":cA|0|()"), kNoChange), (dict(inst_type_equivs={}), kNoChange),
     (dict(incomplete=True), kIncompleteChanged), (dict(incomplete=True, names={"x": b"a"}), kInfoChanged),
     (dict(scan=":two"), kInfoChanged), (dict(_domains={}), kInfoChanged), (dict(inst_type_equivs={"i": b"a"}), kInfoChanged),
     (None, kInfoChanged)])

@@ -73,6 +73,8 @@ FactsChange CBlockFacts::IsEquivalent(const CBlockFacts* other) const {
   for (auto names : {&CBlockFacts::type_equivs, &CBlockFacts::inst_type_equivs, &CBlockFacts::_domains,
                      &CBlockFacts::_inst_domains}) {
     RecordsByName mine = this->*names, theirs = other->*names;
+    // A scan makes an empty dict where a record that was read back has none.
+    if (names == &CBlockFacts::inst_type_equivs && mine.empty() && theirs.empty()) continue;
     if (!py::Equal(mine.OrNone(), theirs.OrNone())) return kInfoChanged;
   }
   return incomplete == other->incomplete ? kNoChange : kIncompleteChanged;
