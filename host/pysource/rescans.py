@@ -4,8 +4,6 @@ It renews the facts that it holds. But where a scan had learned nothing, or the 
 database knows that it read a file which has changed since. And what another process has taken out of the database, or
 what went with a damaged one, isn't missed by anybody.
 """
-import itertools
-
 from pysource import namefacts
 
 
@@ -14,7 +12,6 @@ class CRescans:
         self._fMgr = mgr
         self._fReclaimed = set()  # the owed records whose scans were queued since the last change
         self._fRestored = set()  # the files queued since then for what the database has lost
-        self._fEditedMembers = {}  # as an ordered set: the edited scopes that have a part in an instance's record
         self._fTaught = {}  # location -> its scopes that had learned from a text which has changed since
         self._fWrittenByOthers = set()
         self._fReplacementsSeen = 0
@@ -48,28 +45,6 @@ class CRescans:
     def _QueuePrimary(self, locations):
         self._fMgr.fSweepPlanner.ClearLastScanInfo(locations)
         self._fMgr.fSweepPlanner.AddScopesToPrimaryQueue([namefacts.WildcardScope(loc) for loc in locations])
-
-    def NoteEdited(self, scopes):
-        for scope in scopes:
-            facts = None if scope.IsTopLevelModule() else self._fMgr.fInfoCache.GetPrimaryBlockFacts(scope)
-            if facts and (facts.scope_ibytes.startswith(namefacts.kClassPrefix) or facts.inst_type_equivs):
-                self._fEditedMembers[scope] = None
-
-    def RenewInstances(self):
-        """The record of an instance repeats what its class and methods say, and counts as sound until they are scanned.
-
-        A question that came first would read the old one, and might itself cause those scans: too late for its answer,
-        which would then be remembered for good.
-        """
-        edited, self._fEditedMembers = self._fEditedMembers, {}
-        if edited and not self._fMgr.fSweepPlanner.QueuesEmpty():
-            engine = self._fMgr.fDeduceCore
-            ctx = engine.NewContext()
-            try:
-                for scope in itertools.takewhile(lambda _: not ctx.OutOfTime(), edited):
-                    engine.GetBlockFacts(scope, ctx)
-            finally:
-                ctx.Done()
 
     def OutdateAnswers(self, locations):
         """They outlive the records that they were made of, and the cache can't tell of those that it has trimmed."""

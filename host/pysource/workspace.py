@@ -9,12 +9,14 @@ Paths are absolute or relative to the project's folder. Lines count from 1, colu
 import errno
 import math
 import os
+import time
 
 from cache import bufferstore
 from pysource import factfile, folders, manager, namefacts, pyconfig, questions, rescans, sourcefiles, symbols, utils
 from vexabase import location, timeout
 
 kInteractivePriority = 1
+kSecondsForEdits = 0.2  # that a question spends on scans that edits have left
 kMaxStalls = 100  # how often the scan loop may stop with work left, before Settle gives up
 
 
@@ -139,7 +141,6 @@ class CWorkspace:
 
     def _Conclude(self, patience):
         """When the queues are dry."""
-        self._fRescans.RenewInstances()
         self._fRescans.OutdateTaught()
         if self.fManager.WriteEverything(patience):
             self._fRescans.QueueOwed()
@@ -172,7 +173,6 @@ class CWorkspace:
         if changed:  # the cache asks only for the scopes of which it had records
             scopes = [namefacts.NormalizedScope(loc, name) for name in sorted(changed)]
             mgr.fSweepPlanner.AddScopesToPrimaryQueue(scopes, priority=kInteractivePriority)
-            self._fRescans.NoteEdited(scopes)
             self._fRescans.NoteTaught(loc, changed)
 
     def _OpenBuffer(self, loc):
@@ -290,7 +290,7 @@ class CWorkspace:
             raise _NoSuchFile(loc)
         if analysis.fLogicalCache.fReadError:
             raise analysis.fLogicalCache.fReadError.with_traceback(None)
-        self._fRescans.RenewInstances()
+        self.fManager.fSweepPlanner.DoUrgentScans(time.time() + kSecondsForEdits)
         return questions.CQuestion(self.fManager, analysis, line)
 
     def _GetSourceLocation(self, path):

@@ -142,6 +142,42 @@ def test_a_question_right_behind_an_edit_of_a_class_sees_the_new_text(open_works
     assert at_once == w.Resolve("main.py", 2, "k.v") == INT
 
 
+TYPED = """\
+pass
+class K:
+    pass
+    def __init__(self):
+        self.own = 1
+    def m(self):
+        pass
+def f(a):
+    return a
+def g():
+    pass
+    pass
+"""
+
+
+@pytest.mark.parametrize("row, typed, dot_row, before_dot, offered", [
+    (1, "import os", 12, "os", "path"), (1, "v = 's'", 12, "v", "upper"), (3, "    v = 1", 7, "self", "v"),
+    (4, "    def __init__(self, more):", 7, "self", "own"), (5, "        self.v = 1", 7, "self", "v"),
+    (6, "    def new(self):", 12, "K()", "new"), (11, "    k = f(K())", 12, "k", "own"), (11, "    K.v = 1", 12, "K", "v")])
+def test_a_dot_right_behind_an_edit_offers_what_it_offers_later(open_workspace, row, typed, dot_row, before_dot, offered):
+    w, rows = open_workspace({"main.py": TYPED}), TYPED.split("\n")
+    rows[row - 1] = typed
+    edited, indent = "\n".join(rows), " " * (len(rows[dot_row - 1]) - 4)
+    rows[dot_row - 1] = f"{indent}{before_dot}."
+    for pause in (lambda: None, w.Step, w.Settle):
+        w.Edit("main.py", edited)
+        pause()
+        w.Edit("main.py", "\n".join(rows))
+        at_once = w.Complete("main.py", dot_row, len(rows[dot_row - 1]))
+        w.Settle()
+        assert offered in at_once and at_once == w.Complete("main.py", dot_row, len(rows[dot_row - 1]))
+        w.Close("main.py")
+        w.Settle()
+
+
 @pytest.mark.parametrize("in_editor", [True, False])
 def test_an_attribute_set_from_outside_goes_although_its_record_was_trimmed(open_workspace, tmp_path, in_editor):
     w = open_workspace({"lib.py": "class K:\n    def m(self):\n        self.v\n", "main.py": "import lib\nk = lib.K()\nk.extra = 1\n"})

@@ -35,6 +35,21 @@ void CSweepPlanner::DoScans(double end_time) {
   }
 }
 
+// What edits have left to be scanned, but no whole files: those would use up a question's time. One of them may have been
+// queued meanwhile and cover what is listed here, so primary scans go the way that also renews their class's instances.
+void CSweepPlanner::DoUrgentScans(double end_time) {
+  for (std::vector<ScanItem> items; !(items = Queue()->GetUrgentScopes()).empty();)
+    for (const ScanItem& item : items) {
+      double now = GetNowTime();
+      if (now >= end_time) return;
+      if (item.scan_name() == PrimaryScanName()) TryToScanNow(item.scope(), std::vector{item.scan_name()}, end_time);
+      else if (ScanState state = _DoSingleScan(item, end_time); state == kWaitingForScans) continue;
+      else if (state != kFinishedScanning) return;
+      if (OutOfTime(end_time)) return;
+      BookCompletion(item, now);
+    }
+}
+
 bool CSweepPlanner::RanTooRecently(const ScanItem& item, double now) const {
   auto [scope, scan_name] = item.request();
   if (scope->IsInstance()) return false;  // it is built again whenever one more of its methods is known

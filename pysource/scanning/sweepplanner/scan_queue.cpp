@@ -129,6 +129,17 @@ ScanItem _CScanQueue::_FirstOrNone() {
   return ScanItem::Nothing();
 }
 
+std::vector<ScanItem> _CScanQueue::GetUrgentScopes() const {
+  std::vector<ScanItem> items;
+  for (py::Ref<_CSingleScanQueue> queue : _fOrderedQueues) {
+    if (queue.For("fPriority").fPriority > kInteractivePriority || !items.empty()) break;
+    for (const auto& [loc, scopes] : queue->Entries())
+      if (!scopes.HoldsWholeFile())
+        for (py::Ref<CScope> scope : scopes) items.emplace_back(scope, queue->fScanName, queue->fPriority);
+  }
+  return items;
+}
+
 std::optional<_CScanQueue::FilesToCheck> _CScanQueue::PopWholeFilesToCheck(Py_ssize_t max_files) {
   if (_fWholeFilesToCheck.empty()) return {};
   FilesToCheck batch;
