@@ -185,7 +185,8 @@ class CWorkspace:
         mgr.fInfoCache._GetPerFile(loc, True)  # while there is no buffer: with one, nothing stored would be read
         buffer = mgr.fCacheMgr.fBuffers[loc] = bufferstore.CBufferStore(loc)
         buffer.LeaveSavePoint()
-        mgr.fSweepPlanner.AddScopesToSecondaryQueue([namefacts.WildcardScope(loc)])  # from now on its scans know what they rest on
+        # From now on its scans know what they rest on. Behind the single scopes: questions don't wait for a whole file.
+        mgr.fSweepPlanner.AddScopesToSecondaryQueue([namefacts.WildcardScope(loc)], False)
         return buffer
 
     def _MoveEditedLine(self, analysis):
