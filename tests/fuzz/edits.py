@@ -5,6 +5,7 @@ import pathlib
 import sysconfig
 import tempfile
 
+from fuzz.habits import inhabited
 from pysource import blockreader, namefacts
 from pysource.workspace import CWorkspace
 
@@ -98,7 +99,8 @@ def series(chance, files):
     if chance.random() < 0.3:  # real code has few comments where scopes end, and few names that are defined twice
         versions = [["    " * chance.randrange(3) + chance.choice(ROWS[:11]) for _ in range(12)]]
     for _ in range(chance.choice((1, 3, 10, 30))):
-        versions.append(edited(versions[-1], chance))
+        rows = edited(versions[-1], chance)
+        versions.append(inhabited("\n".join(rows), chance).split("\n") if chance.random() < 0.3 else rows)
     return ["".join(row + "\n" for row in rows) for rows in versions], [chance.choice(PAUSES) for _ in versions]
 
 

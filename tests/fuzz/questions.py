@@ -10,6 +10,7 @@ import tempfile
 import time
 
 from fuzz import nothing_logged
+from fuzz.habits import inhabited
 from fuzz.lines import torn
 from patience import SLOWNESS
 from pysource import sourcefiles
@@ -64,8 +65,12 @@ def ask_anywhere(workspace, path, text, chance):
     ask(workspace, path, line + 1, chance.choice(re.findall(r"[\w.]+(?:[(\[].*?[)\]][\w.]*)*", row) + [row[column:], row[:column]]))
 
 
+def changed(text, chance):
+    return chance.choice((torn, inhabited, inhabited))(text, chance)
+
+
 def attempts(chance, kept):
-    """Tears neighbouring files of a package, on the disk and in the editor. It counts the places where it asks."""
+    """Changes neighbouring files of a package, on the disk and in the editor. It counts the places where it asks."""
     library = pathlib.Path(sysconfig.get_path("stdlib"))
     files = sorted(path for pattern in ("*.py", "*/*.py") for path in library.glob(pattern)
                    if path.is_file() and path.parent.name not in ("test", "encodings") and 1000 < path.stat().st_size < 60_000)
@@ -74,7 +79,7 @@ def attempts(chance, kept):
         at = chance.randrange(len(files))
         package = project / f"package{number}"
         package.mkdir(parents=True)
-        texts = {package / file.name: torn(file.read_text("utf-8", "replace"), chance) for file in files[at:at + 3]}
+        texts = {package / file.name: changed(file.read_text("utf-8", "replace"), chance) for file in files[at:at + 3]}
         for path, text in texts.items():
             path.write_text(text, "utf-8", newline="")
         with nothing_logged(), CWorkspace(project, kept / "analysis.db") as workspace:  # the stubs are scanned once
@@ -82,7 +87,7 @@ def attempts(chance, kept):
                 workspace.Scan()
             for _ in range(10):
                 path = chance.choice(list(texts))
-                texts[path] = torn(texts[path], chance) + "\n"
+                texts[path] = changed(texts[path], chance) + "\n"
                 (kept / "typed.txt").write_text(texts[path], "utf-8", newline="")
                 workspace.Edit(path, texts[path])
                 chance.choice((workspace.Settle, workspace.Step, workspace.Step, lambda: workspace.Search("e")))()
