@@ -110,6 +110,7 @@ def test_parameters_of_stubs_and_builtins():
 def test_type_parameters():
     assert compiledkit.ParseDefSubscripts("[T: (str, bytes), *Ts, **P, U=int]") == [
         Arg("T", 0, type_hint="(str, bytes)"), Arg("Ts", 1, "*"), Arg("P", 2, "**"), Arg("U", 3, value="int")]
+    assert [item.value for item in compiledkit.ParseDefSubscripts("[T, *Ts = *tuple[int]]")] == [None, "*tuple[int]"]
 
 
 @pytest.mark.parametrize("text, expected", [

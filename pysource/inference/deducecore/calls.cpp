@@ -41,6 +41,15 @@ struct BuiltinCall {
   }
 
  private:
+  ArgTextInfos Arguments() const {
+    try {
+      return ParseInvokeArgs(String(trailer));
+    } catch (const py::Error& error) {
+      if (!error.Is(PyExc_AssertionError)) throw;
+      return ArgTextInfos::New();  // of "(a=*b)"
+    }
+  }
+
   void AddNew() const {
     for (const Answer& cls : ValuesOf(ParseSingleInvokeArg(String(trailer), 0)))
       if (cls->IsClass())
@@ -49,13 +58,13 @@ struct BuiltinCall {
   }
 
   void AddType() const {
-    if (ParseInvokeArgs(String(trailer)).size() != 1) return;  // with three it makes a class
+    if (Arguments().size() != 1) return;  // with three it makes a class
     for (const Answer& value : ValuesOf(ParseSingleInvokeArg(String(trailer), 0)))
       if (value->IsInstance()) resolved.Add(CreateSingleResolvedForClass(value->GetClassScope()));
   }
 
   void AddSuper() const {
-    ArgTextInfos arguments = ParseInvokeArgs(String(trailer));
+    ArgTextInfos arguments = Arguments();
     if (arguments.size() > 2) return;
     auto cls = engine.Details().GetClassDetails(arguments.empty() ? ClassAroundCall() : ValuesOf(arguments[0]), ctx);
     if (!cls) return;

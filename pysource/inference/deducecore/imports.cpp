@@ -48,7 +48,7 @@ Answers ResolveImport(CDeduceCoreImpl& engine, const Location& from_loc, const I
 
 py::SetOf<String> EvaluateAll(CDeduceCoreImpl& engine, const Term& all, CInferContext& ctx) {
   Values values = ValueFinder(engine)->FindValues(all, ctx);
-  if (values.empty() || !IsSequenceOfStrings(values.front())) return {};
+  if (values.empty() || !Py_TYPE(values.front())->tp_iter || !IsSequenceOfStrings(values.front())) return {};
   return py::SetOf<String>(py::Object::Take(PyFrozenSet_New(values.front())));
 }
 

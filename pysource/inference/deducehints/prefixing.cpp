@@ -67,7 +67,7 @@ String CTypingGenericSupport::_PrefixSingleExpr(const Term& scoped_expr, CScope&
 // "int" or "list[X]", where the name is the builtin in both scopes; else empty.
 String CTypingGenericSupport::PrefixBuiltin(const Term& scoped_expr, CScope& to_scope, CInferContext& ctx) {
   HintNesting nesting;
-  if (nesting.IsTooDeep() || !IsIdentifierChar(scoped_expr->name.view().front(), /*initial=*/true)) return {};
+  if (nesting.IsTooDeep() || !StartsWithName(scoped_expr->name)) return {};
   std::optional<Trailers> parts = SplitTrailers(scoped_expr->name);
   if (!parts || parts->empty() || parts->size() > 2) return {};
   bool has_subscripts = parts->size() == 2;

@@ -136,7 +136,7 @@ Names _CNamedTupleSupport::_FindNameListFromNode(CNode& node, CScope* scope, CVa
     py::Object words = py::Ask<"replace">(text, ",", " ");
     return Names(py::Ask<"split">(words));
   }
-  if (!IsSequenceOfStrings(value.get())) return {};
+  if (!Py_TYPE(value.get())->tp_iter || !IsSequenceOfStrings(value.get())) return {};
   Names names = Names::New();
   for (const py::Object& item : py::Each(value.get())) names.Append(String(AsStr(item.get())));
   return names;

@@ -17,7 +17,7 @@ static bool IsPseudo(std::string_view name, std::string_view opening) {
 // The part "f|1|[int]" as "<def-line-f>|1|[int]", and back again.
 static ScopeName MakePseudoLeaf(std::string_view leaf, std::string_view opening) {
   ScopeNameSuffixes split = SplitSuffixes(leaf);
-  py::Assert(PyUnicode_IsIdentifier(split.name.get()));
+  py::Assert(_IsSingleName(split.name.view().data(), 0, split.name.size()));
   return AppendScopeSuffixes(std::string(opening).append(split.name.view()) + ">", split.index, split.subscripts);
 }
 static ScopeName MakePlainLeaf(std::string_view scope_name, std::string_view opening) {

@@ -30,8 +30,8 @@ class TokenJoiner {
   }
 
  private:
-  static bool IsWordByte(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
+  static bool IsWordByte(char c) {  // other scripts are written in bytes from 0x80 on
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c & 0x80;
   }
 
   std::string& out_;

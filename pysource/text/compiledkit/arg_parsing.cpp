@@ -121,7 +121,7 @@ py::Object _ParseArgOrSubscriptItems(bool defining, py::Str args_text, Py_ssize_
       record->name = String(py::Object::Take(PyUnicode_Substring(record->name.get(), 2, PY_SSIZE_T_MAX)));
       record->pos_only = true;
     }
-    record->CheckValue();
+    if (!defining) record->CheckValue();  // a type parameter's default may have a star
     py::Append(records.get(), record.get());
     item = Item(args_text, item_end + 1, end);
   }
