@@ -24,7 +24,8 @@ kMaxReplacements = 2  # of the file; after that the fault isn't the file's
 kPauseWhenBusy = 0.1  # seconds in which no further write waits for the lock
 kCompanyLasts = 30.0  # seconds for which another process that wrote is expected to write again
 
-# A row of the table `file`. Each write gives it a stamp above all others. Without an id there is no row yet.
+# A row of the table `file`. Each write gives it a stamp above all others. Without an id there is no row yet. For a file that
+# isn't there, as far as we know, scans_done is None.
 CFileRow = collections.namedtuple("CFileRow", "id url mtime stamp scans_done eol tokens")
 COwed = collections.namedtuple("COwed", "loc scanned_loc scanned_scope key")
 
@@ -127,7 +128,7 @@ class CFactVault(CDestroyable):
     def _ReadFileRow(self, loc):
         url = _UrlOf(loc)
         row = self._Execute(f"SELECT {kFileColumns} FROM file WHERE url = ?", url).fetchone()
-        return CFileRow(*Verified(row)) if row else CFileRow(None, url, None, 0, "", None, None)
+        return CFileRow(*Verified(row)) if row else CFileRow(None, url, None, 0, None, None, None)
 
     def _WriteFileRow(self, row):
         if row.id is None:
@@ -357,7 +358,8 @@ class CFactVault(CDestroyable):
             if None in rows.values():
                 return False
             for loc, row in rows.items():
-                views[loc] = self._WriteFileRow(self._DropVersion(row)._replace(stamp=stamp))
+                scans_done = "" if loc.DoesResourceExist() else None
+                views[loc] = self._WriteFileRow(self._DropVersion(row)._replace(stamp=stamp, scans_done=scans_done))
         for loc in locations:
             self._fSkippedTimes.pop(loc, None)
         return True
@@ -372,7 +374,7 @@ class CFactVault(CDestroyable):
         if row.id is not None:
             self._Execute("DELETE FROM record WHERE file = ? AND scanned_file = file", row.id)
             self._Execute(f"{kMakeOwed} WHERE file = ?", row.id)
-        if row.mtime is None:
+        if row.scans_done is None:
             self._OweScansThatRead(_GetTraces(row.url))
         return row._replace(mtime=None, scans_done="", eol=None, tokens=None)
 
@@ -410,16 +412,18 @@ class CFactVault(CDestroyable):
 
     @_NeverFailing(lambda: None)
     def ForgiveOwedRecords(self, records):
+        """What was to be learned is gone. What was read stays known: another process may have made it owed, for unsaved text."""
         with self._Transaction():
             for record in records:
-                self._Execute(f"DELETE FROM record WHERE {kByKey} AND data IS NULL", *record.key)
+                self._Execute(f"DELETE FROM record WHERE {kByKey} AND data IS NULL AND stamp IS NOT NULL", *record.key)
+                self._Execute(f"UPDATE record SET data = x'' WHERE {kByKey} AND data IS NULL", *record.key)
 
     # ---- what scans have read
 
     def NoteRead(self, scanned_loc, times, imports, whole_file):
         """A derived scan has read these files, and followed imports of these names, whether or not it learned anything."""
         buffers, cache = self._fMgr.fCacheMgr.fBuffers, self._fMgr.fInfoCache
-        read = {loc: time >= 0 and time == cache.GetDiskModTimeUsed(loc) and scanned_loc not in buffers
+        read = {loc: loc is scanned_loc or (time >= 0 and time == cache.GetDiskModTimeUsed(loc) and scanned_loc not in buffers)
                 for loc, time in times.items()}
         for name in filter(None, {part for import_name in imports for part in import_name.split(".")}):
             read[location.CreateFromUrl(kModuleUrl + location.Escape(name))] = True
@@ -428,6 +432,8 @@ class CFactVault(CDestroyable):
     def _SaveWhatWasRead(self):
         for (scanned_loc, whole_file), read in self._fRead.items():
             scanned_id = self._GetId(scanned_loc)
+            if whole_file:  # what was owed is done, and what isn't read any more needn't be known
+                self._Execute("DELETE FROM record INDEXED BY owed WHERE data IS NULL AND scanned_file = ? AND stamp IS NULL", scanned_id)
             self._fFile.fConnection.executemany(
                 kSaveRead, [(self._GetId(loc), scanned_id, b"" if holds else None, whole_file) for loc, holds in read.items()])
 
@@ -439,7 +445,7 @@ class CFactVault(CDestroyable):
         """Modules that came or went."""
         for loc in locations:
             self._fChanged += _GetTraces(_UrlOf(loc))
-        self.Flush()
+        self.ClearInfoForFiles([loc for loc in locations if not loc.DoesResourceExist()])
 
     def _OweScansThatRead(self, urls):
         for url in urls:

@@ -79,6 +79,14 @@ def test_calls_teach_what_is_defined_after_their_scan(open_workspace, tmp_path, 
     assert w.Resolve("lib.py", 2, "a") == INT
 
 
+def test_callers_teach_a_module_that_was_away_for_a_while(open_workspace, tmp_path):
+    w = open_workspace({"lib.py": CALLEE, "main.py": "import lib\nlib.f(1)\n"})
+    (tmp_path / "lib.py").unlink()
+    w.Refresh()
+    w.Settle()
+    assert open_workspace({"lib.py": CALLEE}).Resolve("lib.py", 2, "a") == INT
+
+
 @pytest.mark.parametrize("ending", ["close", "quit"])
 def test_what_unsaved_text_took_from_others_comes_back_with_the_saved_one(open_workspace, ending):
     w = open_workspace({"lib.py": CALLEE, "pkg.py": "from lib import f\n", "main.py": "import pkg\npkg.f(1)\n"})

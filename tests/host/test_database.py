@@ -5,6 +5,8 @@ import resource
 import shutil
 import sqlite3
 import stat
+import subprocess
+import sys
 
 import pytest
 
@@ -145,6 +147,31 @@ def test_a_writer_whose_view_another_has_left_behind_is_declined_until_it_is_tol
     assert (ours.ReadFileTokenData(loc, mtime), told) == (tokens, [])
     w.Settle()
     assert told == [{loc}] and is_right(w)
+
+
+def test_who_reads_unsaved_text_stays_known_when_another_process_has_scanned_the_saved_one(open_workspace, own_database):
+    w = open_workspace({"lib.py": "pass\n"}, database=own_database)
+    w.Edit("lib.py", "x = 1\n")
+    w.Settle()
+    theirs = factvault.CFactVault(own_database, w.fManager)
+    assert (owed := theirs.GetOwedRecords())
+    theirs.ForgiveOwedRecords(owed)
+    theirs.destroy()
+    w.Edit("lib.py", FILES["lib.py"])
+    w.Save("lib.py")
+    w.Settle()
+    assert is_right(w)
+
+
+def test_a_changed_file_that_another_process_scans_first_is_not_scanned_again(open_workspace, own_database, scans, tmp_path):
+    w = open_workspace(FILES, database=own_database)
+    (tmp_path / "lib.py").write_text(FILES["lib.py"] + "pass\n")
+    subprocess.run([sys.executable, "-P", "-c", "import sys\nfrom pysource.workspace import CWorkspace\n"
+                    "with CWorkspace(*sys.argv[1:]) as w:\n    w.Scan()\n    w.Settle()", tmp_path, own_database], check=True)
+    scans.clear()
+    w.Refresh()
+    w.Settle()
+    assert is_right(w) and ":primary" not in {scan.scan_name for scan in scans}
 
 
 @pytest.mark.parametrize("killed", [False, True])

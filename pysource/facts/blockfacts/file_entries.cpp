@@ -44,8 +44,12 @@ void CInfoCacheImpl::ReadStoredState(_CPerFileEntry& per_file) {
       Database(), per_file.loc, PrimaryScanName(), per_file.disk_mtime);
   per_file.all_db_scope_names = py::SetOf<ScopeName>(py::Object::Take(PySet_New(names.get())));
   per_file.fProjectLocs = py::As<py::Own<py::Tuple>>(projects);
-  if (per_file.all_db_scope_names.empty()) per_file.SetScansDone(String::Constant<"">());
-  else ReadScansDone(per_file, Database());
+  if (per_file.all_db_scope_names.empty()) {
+    per_file.SetScansDone(String::Constant<"">());
+  } else {
+    per_file.clear_db = false;  // another process has stored the present version since the old one was condemned
+    ReadScansDone(per_file, Database());
+  }
 
   if (per_file.IsPrimaryScanDone()) {
     Store()._DbgCheckAllScopeNames(per_file.loc, per_file.disk_mtime);

@@ -120,7 +120,7 @@ void CSingleScopeSecondaryScanner::NoteWhatWasRead(CInferContext& ctx) {
   for (const py::Ref<CScope>& scope : ctx.ScopesSeen()) {
     const Location& loc = scope->loc;
     if (!IsOnDisk(loc)) unsaved_scopes_read_.Add(scope);
-    if (loc != ScannedScope().loc && !files.Contains(loc) && _AddDerivedFor(loc))
+    if (!files.Contains(loc) && _AddDerivedFor(loc))
       files.Set(loc, Cache().GetDiskModTimeUsed(loc).value());
   }
   for (const ResolvedImport& import : ctx.ResolvedImports())

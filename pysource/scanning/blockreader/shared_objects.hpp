@@ -20,7 +20,7 @@ class _CSharedObjectsForSecondaryScanners final : public py::Instance {
   bool fScanFunctionCalls = false;  // the user's preference
   String fDerivedScanName;
 
-  py::DictOf<Location, double> fFilesRead;  // besides the scanned one, with the time that each had when first read
+  py::DictOf<Location, double> fFilesRead;  // with the time that each had when first read
   py::SetOf<String> fImportsFollowed;
 
   PY_COLLECTED(py::Instance, fAnalysisMgr, fInfoCache, fDeduceCore, fTypingSupport, fDetailsStore, fLocCache,
