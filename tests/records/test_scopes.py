@@ -317,6 +317,7 @@ def test_records_carry_their_place():
     put = namefacts.PrefixWithLocationAndScope
     assert put(b"x", OTHER, "C|0|") == b":u/x/b.py :sC|0| x" == put(put(b"x", OTHER, "C|0|"), LOC, "C|0|")
     assert put(b"x[1:upper] :s", OTHER, "") == b":u/x/b.py :s x[1:upper] :s"  # no places, just text
+    assert put(b":ttuple|0|: (x,1)", None, "C|0|") == b":sC|0| :ttuple|0|: (x,1)"  # x is C's
     for record in (b":t3", b":Bint", b"x"):
         assert put(record, None if record == b"x" else OTHER, None) is record
     assert namefacts.PopLeadingPrefixes(b":I(a and b) :u/x.py :s :T:posixpath.join") == (

@@ -41,8 +41,11 @@ Answer CDeducedTraits::Specialize(const String& subscripts, CInferContext& ctx) 
 }
 
 Answer CDeducedTraits::SpecializeSingle(const Answer& single) {
+  // A literal needs its scope only for the names in a tuple.
   char kind = single->kind();
-  if (!fSubscripts || !(IsDefOrClassKind(kind) || kind == kInstanceKind || kind == kTypeHintKind)) return single;
+  if (!fSubscripts || !(IsDefOrClassKind(kind) || kind == kInstanceKind || kind == kTypeHintKind ||
+                        kind == kPlainEquivKind || kind == kExpressionEquivKind || kind == kTypedLiteralKind))
+    return single;
   auto* cls = py::NativeOrNull<CClassDetails>(self());
   if (cls && single->IsMethod()) {  // it takes the subscripts of the class that defines it, which may be a base
     py::Ref<CScope> owner_scope = single->GetDefinedScope().For("Parent").Parent();

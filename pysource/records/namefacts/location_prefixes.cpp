@@ -105,14 +105,20 @@ static std::string PlacePrefix(const Location& loc, TextPiece scope_name) {
   return prefix;
 }
 
-InfoBytes PrefixWithLocationAndScope(const InfoBytesArg& info_bytes, const Location& loc, TextPiece scope_name) {
-  switch (KindOf(info_bytes)) {  // these mean the same everywhere
+static bool MeansTheSameEverywhere(std::string_view record) {
+  switch (KindOf(record)) {
+    case kTypedLiteralKind:  // but the elements of a tuple may be names, unless its subscripts say what they are
+      return !AfterPrefix(record).starts_with("tuple|0|: (");
     case kBuiltinClassKind:
-    case kTypedLiteralKind:
     case kBuiltinModuleKind:
     case kTypingModuleKind:
-      return info_bytes;
+      return true;
   }
+  return false;
+}
+
+InfoBytes PrefixWithLocationAndScope(const InfoBytesArg& info_bytes, const Location& loc, TextPiece scope_name) {
+  if (MeansTheSameEverywhere(info_bytes)) return info_bytes;
   // Only what stands in front counts: ":u" in the text behind it is an annotation or a slice.
   std::string_view rest = info_bytes, own_scope;
   bool has_scope = false, has_loc = false;
