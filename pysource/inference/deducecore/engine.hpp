@@ -97,7 +97,8 @@ class CDeduceCoreImpl final : public CDeduceCore {
   void _AddResolvedsForDefInfoBytes(Answers& resolved, const Answer& def, bool as_attrib, CScope* before_scope,
                                     CInferContext& ctx);
   // Gives the result that it added, when that is all there is to it.
-  Result _AddResolvedsForPlainEquiv(Answers& resolved, const Answer& single, bool as_attrib, CInferContext& ctx);
+  Result _AddResolvedsForPlainEquiv(Answers& resolved, const Answer& single, bool as_attrib, CInferContext& ctx,
+                                    CScope* before_scope = nullptr);
   void _AddResolvedsForExpressionEquiv(Answers& resolved, const Answer& single, CInferContext& ctx);
   void _AddResolvedsForInstanceName(Answers& resolved, const Term& instance_name, CInferContext& ctx);
   bool IsNameBuiltin(const Term& term, CInferContext& ctx) override;
@@ -105,6 +106,7 @@ class CDeduceCoreImpl final : public CDeduceCore {
   // ---- properties.cpp
   bool IsSingleResolvedProperty(const Answer& single, CInferContext& ctx);
   bool _AddResolvedsForProperty(Answers& resolved, const Answer& single, CInferContext& ctx) override;
+  Answers _ResolvePropertyOfBase(const Answer& setter_or_deleter, CInferContext& ctx);
 
   // ---- lookup.cpp
   LookupResults LookupName(const Term& term, CInferContext& ctx, LookupOptions options = {}) override;

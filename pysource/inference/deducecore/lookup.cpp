@@ -185,6 +185,11 @@ std::optional<LookupResults> CDeduceCoreImpl::LookUpWithoutScopes(const Term& te
 LookupResults CDeduceCoreImpl::_LookupSinglePartName(const Term& term, CInferContext& ctx, LookupOptions options) {
   if (std::optional<LookupResults> known = LookUpWithoutScopes(term, options)) return std::move(*known);
   LookupResult found = ScopeSearch(*this, term, options, ctx).Run();
+  // The source may have a def where the stub has a class, as for typing.NamedTuple.
+  if (!found.name && options.use_primary_loc && term->name.starts_with('.') && term->scope->GetScopeInPrimaryLoc()) {
+    options.use_primary_loc = false;
+    return _LookupSinglePartName(term, ctx, options);
+  }
   if (!found.name && options.non_none_only) return {};
 
   if (found.name && options.check_for_dummy_variable &&

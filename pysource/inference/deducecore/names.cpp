@@ -52,7 +52,7 @@ class Definitions {
         return found_.Add(engine_.Resolve(single->scope->ExprIn(single->ibytes), ctx_));
       case kPlainEquivKind:
         if (single->scope.native() == &scope_ && name_ == single->Text()) return AddOuterNamesake();
-        equal_ = engine_._AddResolvedsForPlainEquiv(found_, single, as_attrib_, ctx_);
+        equal_ = engine_._AddResolvedsForPlainEquiv(found_, single, as_attrib_, ctx_, &scope_);
         break;
       case kExpressionEquivKind:
         return engine_._AddResolvedsForExpressionEquiv(found_, single, ctx_);
@@ -175,7 +175,7 @@ void CDeduceCoreImpl::_AddResolvedsForDefInfoBytes(Answers& resolved, const Answ
                                                    CScope* before_scope, CInferContext& ctx) {
   if (!as_attrib) return void(resolved.Add(def));
   PropertyPart part = PropertyPartOf(def, ctx);
-  if (part == PropertyPart::kSetterOrDeleter) return;
+  if (part == PropertyPart::kSetterOrDeleter) return void(resolved.Add(_ResolvePropertyOfBase(def, ctx)));
   // A getter is bound too: its hint may say Self.
   Answer bound = def->IsUnboundMethod() && before_scope ? Callables().MakeBoundMethod(def, *before_scope, ctx) : def;
   if (part == PropertyPart::kGetter) resolved.Add(_ResolveCall({ResolveResult({bound})}, "()", ctx)->resolved);
@@ -183,7 +183,7 @@ void CDeduceCoreImpl::_AddResolvedsForDefInfoBytes(Answers& resolved, const Answ
 }
 
 Result CDeduceCoreImpl::_AddResolvedsForPlainEquiv(Answers& resolved, const Answer& single, bool as_attrib,
-                                                   CInferContext& ctx) {
+                                                   CInferContext& ctx, CScope* before_scope) {
   if (as_attrib && _AddResolvedsForProperty(resolved, single, ctx)) return {};
   std::string_view expr = single->GetPlainEquivBytes();
   if (expr.empty()) return {};
@@ -193,6 +193,12 @@ Result CDeduceCoreImpl::_AddResolvedsForPlainEquiv(Answers& resolved, const Answ
     return {};
   }
   Result equal = ResolveToResult(term, ctx);
+  // `__radd__ = __add__` in the body of a class, but not `self.run = Job.run`, which nothing binds.
+  auto is_unbound = [](const Answer& value) { return value->IsUnboundMethod(); };
+  if (as_attrib && before_scope && std::ranges::any_of(equal->resolved, is_unbound) && !GetIsDef(*single->scope, ctx)) {
+    for (const Answer& value : equal->resolved) _AddResolvedsForDefInfoBytes(resolved, value, true, before_scope, ctx);
+    return {};
+  }
   resolved.Add(equal->resolved);
   return equal;
 }

@@ -43,6 +43,17 @@ CDeduceCoreImpl::PropertyPart CDeduceCoreImpl::PropertyPartOf(const Answer& def,
   return PropertyPart::kNone;
 }
 
+// @Base.size.setter in a subclass adds to the property there.
+Answers CDeduceCoreImpl::_ResolvePropertyOfBase(const Answer& setter_or_deleter, CInferContext& ctx) {
+  Answers values;
+  for (std::string_view decorator : SplitDecorators(SplitDefRecord(setter_or_deleter->Text()).decorators)) {
+    std::string_view property = decorator.substr(0, decorator.rfind('.'));
+    if (property.find('.') != property.npos)
+      values.Add(Resolve(setter_or_deleter->GetDefinedScope().For("Parent").Parent()->ExprIn(property), ctx));
+  }
+  return values;
+}
+
 bool CDeduceCoreImpl::IsSingleResolvedProperty(const Answer& single, CInferContext& ctx) {
   return PropertyPartOf(single, ctx) != PropertyPart::kNone || CallsProperty(*this, single, ctx);
 }

@@ -84,8 +84,9 @@ void AddRecords(EngineType& type) {
       type, "_AddResolvedsForClassInfoBytes", of_single);
   AddStep<&Engine::_AddResolvedsForDefInfoBytes>(type, "_AddResolvedsForDefInfoBytes",
                                                  {{"resolved"}, {"single"}, {"as_attrib"}, {"before_scope"}, {"ctx"}});
-  AddStep<&Engine::_AddResolvedsForPlainEquiv>(type, "_AddResolvedsForPlainEquiv",
-                                               {{"resolved"}, {"single"}, {"as_attrib"}, {"ctx"}});
+  AddStep<[](Engine& engine, Answers& resolved, const Answer& single, bool as_attrib, Ctx& ctx) {
+    return engine._AddResolvedsForPlainEquiv(resolved, single, as_attrib, ctx);
+  }>(type, "_AddResolvedsForPlainEquiv", {{"resolved"}, {"single"}, {"as_attrib"}, {"ctx"}});
   AddStep<&Engine::_AddResolvedsForExpressionEquiv>(type, "_AddResolvedsForExpressionEquiv", of_single);
   AddStep<&Engine::_AddResolvedsForInstanceName>(type, "_AddResolvedsForInstanceName",
                                                  {{"resolved"}, {"fully_scoped"}, {"ctx"}});

@@ -19,7 +19,7 @@ bool BeginsTrailer(int id) {
 
 // The name of a scope, whose bars and angle brackets are no operators.
 bool NamesScope(std::string_view text) {
-  if (!text.starts_with('<')) return IsSingleNameWithSuffixes(text);
+  if (!text.starts_with('<')) return IsNameInTerm(text);
   size_t closing = text.find('>');
   if (closing == text.npos) return false;
   std::string_view index = text.substr(closing + 1);
@@ -41,6 +41,11 @@ bool IsWholeTrailer(std::string_view part) {
 
 }  // namespace
 
+bool IsNameInTerm(std::string_view text) {
+  bool is_operator = text.starts_with("not") && (text.size() == 3 || text[3] == '[');
+  return !is_operator && IsSingleNameWithSuffixes(text);
+}
+
 TermCut CutLastTrailer(std::string_view text) {
   text = StripStr(text);
   // Names, with or without the dot, are most of all terms. One that ends in ":" has its subscripts inside.
@@ -50,8 +55,7 @@ TermCut CutLastTrailer(std::string_view text) {
   bool has_operator = false, begins_as_trailer = false;
   auto end_part = [&](size_t end) {
     std::string_view part = StripStr(text.substr(start, end - start));
-    if (count == 0 && has_operator && (part == "not" || !NamesScope(part.substr(part.starts_with('.')))))
-      return Form::kOperation;
+    if (count == 0 && has_operator && !NamesScope(part.substr(part.starts_with('.')))) return Form::kOperation;
     bool is_whole = count == 0 && !begins_as_trailer ? !part.empty() : IsWholeTrailer(part);
     return !is_whole ? Form::kUnreadable : count == 0 ? Form::kOnePart : Form::kTrailer;
   };

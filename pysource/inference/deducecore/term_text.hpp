@@ -17,4 +17,6 @@ struct TermCut {
   bool before_is_one_part = false;
 };
 
+bool IsNameInTerm(std::string_view text);  // with or without suffixes; "not[x]" is none
+
 TermCut CutLastTrailer(std::string_view text);

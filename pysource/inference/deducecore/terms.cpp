@@ -152,7 +152,7 @@ Result CDeduceCoreImpl::_ResolveInitialPart(std::string_view part, CInferContext
   if (part == kTypingModuleSymbolStr && ctx.fWholeExpr->name != part)
     return ResolveResult({CreateSingleResolvedForModule(Places().GetTypingLoc())});
 
-  bool is_name = IsIndexedArgName(part) || IsSingleNameWithSuffixes(part.substr(part.starts_with('.')));
+  bool is_name = IsIndexedArgName(part) || IsNameInTerm(part.substr(part.starts_with('.')));
   if (!is_name) {
     if (ScopeNameOps().IsDefLinePseudoName(part)) return ResolveDefLine(*this, part, scope, ctx);
     // Before the literals, which are known by their first token.
