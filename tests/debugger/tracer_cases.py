@@ -22,6 +22,7 @@ sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), ".."
 
 VERSION = sys.version_info[:2]
 LIMIT = 200
+EMULATED = os.environ.get("EMULATED_PYTHON")    # the command that runs this interpreter in an emulator
 cases = []
 
 
@@ -70,9 +71,11 @@ class Debugged(object):
 
 def until(condition, seconds=LIMIT / 2):
     end = time.time() + seconds
-    while not condition() and time.time() < end:
+    while time.time() < end:
+        if condition():
+            return True
         time.sleep(0.005)
-    return condition()
+    return False
 
 
 # --- stepping
@@ -417,7 +420,6 @@ def names_of_threads():
 @case
 def fork_during_a_stop():
     """The child doesn't inherit the lock of a thread that it doesn't have."""
-    emulated = os.uname()[4].startswith("arm")      # by qemu, which can't start a thread in a forked child
     debugged = Debugged("def work(n):\n    a = n\n    return a\n", 2)
     tracer, stopped, go_on = debugged.tracer, threading.Event(), threading.Event()
     debugged.steps = [lambda frame: (stopped.set(), go_on.wait(LIMIT), None)[2]]
@@ -433,7 +435,7 @@ def fork_during_a_stop():
         tracer.fork_ok()
         debugged.seen[:], debugged.steps[:] = [], []
         work(2)
-        if not emulated:
+        if not EMULATED:                    # which can't start a thread in a forked child
             other = threading.Thread(target=work, args=(3,))
             other.start()
             other.join()
@@ -443,11 +445,11 @@ def fork_during_a_stop():
     tracer.add_to_tstate_tracing(-1)
     thread.join()
     tracer.stop_trace()
-    same((os.WEXITSTATUS(status), debugged.seen), (1 if emulated else 2, ["line work:2"]))
+    same((os.WEXITSTATUS(status), debugged.seen), (1 if EMULATED else 2, ["line work:2"]))
 
 
 EXITS = """import signal, sys, threading, time
-signal.alarm(10)
+signal.alarm(100)
 sys.path.insert(0, sys.argv[1])
 import debugserver, endless
 server = debugserver.DebugServer(lambda kind, frame, value: None)
@@ -464,7 +466,7 @@ time.sleep(0.05)
 @case
 def exit_while_threads_run_into_breakpoints():
     write("def work():\n    while 1:\n        a = 1\n        b = 2\n", "endless.py")
-    same(subprocess.call([sys.executable, write(EXITS), sys.path[1]]), 0)
+    same(subprocess.call([EMULATED or sys.executable, write(EXITS), sys.path[1]]), 0)
 
 
 @case

@@ -5,6 +5,7 @@ import functools
 import os
 import pathlib
 import shutil
+import signal
 import subprocess
 import sys
 
@@ -47,7 +48,11 @@ def environment(**more):
 
 
 def run(interpreter, *arguments, timeout=300, **more):
-    """What a process of that interpreter writes to both streams, and how it ends."""
-    done = subprocess.run([interpreters()[interpreter], *map(str, arguments)], stdout=subprocess.PIPE,
-                          stderr=subprocess.STDOUT, text=True, timeout=timeout, env=environment(**more))
-    return done.stdout, done.returncode
+    """What a process of that interpreter writes to both streams, and how it ends. One that hangs takes its children along."""
+    with subprocess.Popen([interpreters()[interpreter], *map(str, arguments)], stdout=subprocess.PIPE, stderr=subprocess.STDOUT,
+                          text=True, env=environment(**more), start_new_session=True) as process:
+        try:
+            return process.communicate(timeout=timeout)[0], process.returncode
+        except subprocess.TimeoutExpired:
+            os.killpg(process.pid, signal.SIGKILL)
+            raise
