@@ -4,6 +4,7 @@
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducedtraits/deducedtraits.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
+#include "pysource/inference/deducehints/hint_text.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 #include "pysource/records/syntaxlens/node_text.hpp"
@@ -88,7 +89,11 @@ bool CCallableSupport::IsCompatible(const Answers& val_resolved, _CHintInfo& hin
 // It is enough that one of the value's types fits.
 bool CCallableSupport::IsTypesOfCompatible(ValueTypes& value, _CHintInfo& hint_info, TypeVarBindings& bindings,
                                            CInferContext& ctx) {
-  if (Resolved(hint_info, ctx).type_var_info && BindMemberOfUnion(value, hint_info, bindings, ctx)) return true;
+  if (HintInfo opened = Resolved(hint_info, ctx).opened) {
+    HintNesting nesting;
+    return !nesting.IsTooDeep() && IsTypesOfCompatible(value, *opened, bindings, ctx);
+  }
+  if (hint_info.type_var_info && BindMemberOfUnion(value, hint_info, bindings, ctx)) return true;
   if (hint_info.type_var_info) {
     Term binding = _FindCompatibleTypeVarBinding(value, hint_info, bindings, ctx);
     if (binding) bindings[hint_info.term.For("name").name] = binding;
@@ -161,18 +166,23 @@ bool CCallableSupport::WantsCallable(_CHintInfo& hint, CInferContext& ctx) {
   return std::ranges::any_of(hint.GetDetailsSet(Store(), ctx), is_callable);
 }
 
-// A class where `type` is wanted, or whatever can be called where Callable is. What it takes and gives isn't compared.
-bool CCallableSupport::IsCalledAsWanted(ValueTypes& value, _CHintInfo& hint, CInferContext& ctx) {
-  auto is_type = [&](const Details& type) { return Places().IsBuiltinScope(type->fDefinedScope.For("loc"), "type"); };
-  bool wants_callable = WantsCallable(hint, ctx);
-  if (!wants_callable && std::ranges::none_of(hint.GetDetailsSet(Store(), ctx), is_type)) return false;
-  if (!value.details) value.details = Store().GetDetailsSet(value.types, ctx);
-  return std::ranges::any_of(*value.details, [&](const Details& type) {
-    if (IsForm(*type, "Type")) return true;
-    if (!wants_callable) return false;
-    auto* cls = As<CClassDetails>(*type);
-    return IsForm(*type, "Callable") || (cls && cls->GetAllMemberNames(ctx).Contains(String::Constant<"__call__">()));
-  });
+// What Python takes for a hint that names another class: a class for `type`, whatever can be called for Callable (what
+// it takes and gives isn't compared), an int for a float.
+bool CCallableSupport::MayStandFor(CDeducedTraits& value, CDeducedTraits& hint, CInferContext& ctx) {
+  auto is_builtin = [&](CDeducedTraits& details, std::string_view name) {
+    return Places().IsBuiltinScope(details.fDefinedScope.For("loc"), name);
+  };
+  if (IsForm(hint, "Callable")) {
+    if (IsForm(value, "Type") || IsForm(value, "Callable")) return true;
+    auto* cls = As<CClassDetails>(value);
+    return cls && cls->GetAllMemberNames(ctx).Contains(String::Constant<"__call__">());
+  }
+  if (is_builtin(hint, "type")) return IsForm(value, "Type");
+  if (!is_builtin(hint, "float") && !is_builtin(hint, "complex")) return false;
+  if (auto* form = As<CSpecialFormDetails>(value); form && form->IsLiteral())
+    for (const Details& cls : form->fTypeOfDetailsList)
+      if (cls && is_builtin(*cls, "int")) return true;
+  return is_builtin(value, "int") || is_builtin(value, "float");
 }
 
 // ---- subscripts

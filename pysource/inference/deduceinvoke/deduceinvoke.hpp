@@ -64,6 +64,7 @@ class CCallableSupport : public CDestroyable {
 
   // ---- hints.cpp
   _CHintInfo& Resolved(_CHintInfo& hint, CInferContext& ctx);
+  HintInfo OpenAlias(const _CHintInfo& hint, CInferContext& ctx);
   void Interpret(_CHintInfo& hint);
   TypeVarNames TypeVarsOf(_CHintInfo& hint, CInferContext& ctx);
   TypeVarNames _FindTypeVars(const Term& hint_term, CInferContext& ctx);
@@ -88,7 +89,7 @@ class CCallableSupport : public CDestroyable {
                                        CInferContext& ctx);
   bool HoldsAny(const Answers& types);
   bool WantsCallable(_CHintInfo& hint, CInferContext& ctx);
-  bool IsCalledAsWanted(ValueTypes& value, _CHintInfo& hint, CInferContext& ctx);
+  bool MayStandFor(CDeducedTraits& value, CDeducedTraits& hint, CInferContext& ctx);
   bool AreTermsCompatible(std::span<const Term> value_terms, std::span<const Term> hint_terms, bool of_tuples,
                           TypeVarBindings& bindings, CInferContext& ctx);
   bool _IsArbitraryLengthTuple(CDeducedTraits& details);

@@ -33,8 +33,19 @@ _CHintInfo& CCallableSupport::Resolved(_CHintInfo& hint, CInferContext& ctx) {
   hint.resolved = std::move(resolved);
   hint.is_slice = _AnyBuiltinSliceInResolved(*hint.resolved, /*find_class=*/true, /*find_instance=*/false);
   Interpret(hint);
+  hint.opened = OpenAlias(hint, sub);
   hint.is_resolved = hint.MayKeep(sub);
   return hint;
+}
+
+HintInfo CCallableSupport::OpenAlias(const _CHintInfo& hint, CInferContext& ctx) {
+  if (hint.resolved->size() != 1 || hint.resolved->front()->kind() != kGenericTypeAliasKind) return {};
+  auto alias = DetailsAs<CTypeAliasDetails>(Store().GetDetails(hint.resolved->front(), ctx));
+  if (!alias) return {};
+  Term definition = alias->DefinedScope().ExprIn(alias->fDefinition);
+  auto bindings = alias->GetTypeVarSubstitionDict(definition->loc);
+  return py::New<_CHintInfo>(Typing().SubstituteBoundTypeVars(definition, bindings, ctx)->UnwrapAndPopPrefixes(),
+                             hint.group);
 }
 
 void CCallableSupport::Interpret(_CHintInfo& hint) {
@@ -49,7 +60,8 @@ void CCallableSupport::Interpret(_CHintInfo& hint) {
   TextPieces members = Typing().SplitPossibleVbarUnion(hint.term->name);
   if (members.empty()) members = Typing().SplitHintNameFromPossibleSubscripts(hint.term->name).terms.value_or(members);
   for (std::string_view member : members)
-    hint.union_members.push_back(py::New<_CHintInfo>(hint.term->scope->ExprIn(member), hint.group));
+    hint.union_members.push_back(
+        py::New<_CHintInfo>(hint.term->scope->ExprIn(member)->UnwrapAndPopPrefixes(), hint.group));
 }
 
 void _CHintInfo::SetTypeVarInfo(py::Ref<CTypeVarInfo> info) {

@@ -1,4 +1,5 @@
 // Which overloads a call invokes. The cheap filters come first, and all overloads that fit equally well are kept.
+#include "pysource/inference/deducedtraits/deducedtraits.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
 
@@ -50,8 +51,12 @@ MatchCode CCallableSupport::_MatchSingleArg(CArgTextInfo& invoke_arg, _CSingleOv
   if (IsTypesOfCompatible(*value.types, *hint, bindings, ctx)) return kMatches;
 
   // Functions and modules have no types here, and Any is of no class: nothing is known against them.
-  const Answers& types = value.types->types;
-  return types.empty() || HoldsAny(types) || IsCalledAsWanted(*value.types, *hint, ctx) ? kCouldMatches : kDoesNotMatch;
+  if (value.types->types.empty() || HoldsAny(value.types->types)) return kCouldMatches;
+  DetailsSet wanted = hint->GetDetailsSet(Store(), ctx);
+  for (const Details& type : Store().GetDetailsSet(value.types->types, ctx))
+    for (const Details& other : wanted)
+      if (MayStandFor(*type, *other, ctx)) return kCouldMatches;
+  return kDoesNotMatch;
 }
 
 // ---- the overloads of one def
