@@ -40,6 +40,23 @@ std::string_view ClassOfString(CStringLiteral& literal, int major_version) {
   return prefix == "b" ? "bytes" : "str";
 }
 
+// numpy's operators have a dozen overloads, each with subscripts of its own for the array that it gives. In a chain of
+// operators these would multiply, so of a class with many only the class itself goes on.
+Result WithoutManySubscripts(const Result& operand) {
+  constexpr size_t kMaxOfOneClass = 6;
+  if (operand->resolved.size() <= kMaxOfOneClass) return operand;
+  OrderedMap<py::Ref<CScope>, Answers> by_class;
+  for (const Answer& single : operand->resolved)
+    if (single->IsInstance(/*include_literals=*/false)) by_class[single->scope->UnspecializedLeaf()].Add(single);
+  Answers values = operand->resolved;
+  for (const auto& [cls, instances] : by_class) {
+    if (instances.size() <= kMaxOfOneClass) continue;
+    values.RemoveIf([&](const Answer& single) { return instances.Contains(single); });
+    values.Add(CreateSingleResolvedForInstance(cls));
+  }
+  return ResolveResult(std::move(values));
+}
+
 }  // namespace
 
 String FullTextOfNode(CNode* node) {
@@ -63,7 +80,7 @@ Result CDeduceCoreImpl::_ResolveNode(CNode* node, CScope& scope, CInferContext& 
   }
   if (Is<CPower>(node) && node->GetChildCount() == 3 && String(node->GetChildText(1)) == "**") {
     Result base = _ResolveNode(node->GetChild(0).native(), scope, ctx, depth + 1);
-    return _FindResolvedsForSlotResult(base, SlotFor("**", kSlotForBinaryOpStr), ctx);
+    return _FindResolvedsForSlotResult(WithoutManySubscripts(base), SlotFor("**", kSlotForBinaryOpStr), ctx);
   }
   auto* atom = As<CAtom>(node);
   if (atom && String(atom->GetInitialBracket()) == "(" && atom->GetChildCount() == 3 && !IsTupleLiteralNode(atom))
@@ -95,7 +112,7 @@ void CDeduceCoreImpl::_AddResolvedsForOperatorExpressionNode(Answers& resolved, 
     String op(op_node.GetOperatorStr(i - 1));
     std::string_view slot = SlotFor(op, kSlotForBinaryOpStr);
     if (AlwaysGivesBool(op)) so_far = SomeBool(*this, ctx);
-    else if (!slot.empty()) so_far = _FindResolvedsForSlotResult(so_far, slot, ctx);
+    else if (!slot.empty()) so_far = _FindResolvedsForSlotResult(WithoutManySubscripts(so_far), slot, ctx);
     else return;
     // Every step of a long chain may come from the cache, which doesn't look at the clock.
     if (so_far->resolved.empty() || ctx.OutOfTime()) return;
