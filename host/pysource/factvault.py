@@ -242,14 +242,6 @@ class CFactVault(CDestroyable):
         return [row[place] for row in rows]
 
     @_NeverFailing(list)
-    def FindTaught(self, loc):
-        """What scans of a file have stored about other files: triples of scanned scope, location and scope."""
-        rows = self._Execute(
-            "SELECT scanned_scope, file, scope FROM record INDEXED BY taught WHERE scanned_file != file AND stamp IS NOT NULL"
-            " AND scanned_file = (SELECT id FROM file WHERE url = ?) AND data IS NOT NULL", _UrlOf(loc))
-        return [(scanned_scope, self._GetLoc(file_id), scope) for scanned_scope, file_id, scope in rows.fetchall()]
-
-    @_NeverFailing(list)
     def GetOwedRecords(self):
         rows = self._Execute("SELECT file, scope, scan, scanned_file, scanned_scope FROM record INDEXED BY owed WHERE data IS NULL")
         return [COwed(self._GetLoc(key[0]), self._GetLoc(key[3]), key[4], key) for key in rows.fetchall()]

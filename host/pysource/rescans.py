@@ -12,7 +12,6 @@ class CRescans:
         self._fMgr = mgr
         self._fReclaimed = set()  # the owed records whose scans were queued since the last change
         self._fRestored = set()  # the files queued since then for what the database has lost
-        self._fTaught = {}  # location -> its scopes that had learned from a text which has changed since
         self._fWrittenByOthers = set()
         self._fReplacementsSeen = 0
         self._fVersionSeen = None  # of the database, when it was last searched for owed records
@@ -45,24 +44,6 @@ class CRescans:
     def _QueuePrimary(self, locations):
         self._fMgr.fSweepPlanner.ClearLastScanInfo(locations)
         self._fMgr.fSweepPlanner.AddScopesToPrimaryQueue([namefacts.WildcardScope(loc) for loc in locations])
-
-    def OutdateAnswers(self, locations):
-        """They outlive the records that they were made of, and the cache can't tell of those that it has trimmed."""
-        for loc in locations:
-            self._fTaught.setdefault(loc, set()).add(namefacts.WildcardScope(loc))
-            self.NoteTaught(loc)
-        self.OutdateTaught()
-
-    def NoteTaught(self, loc, scope_names=None):
-        for scanned_name, taught_loc, name in self._fMgr.fFactVault.FindTaught(loc):
-            if scope_names is None or scanned_name in scope_names:
-                self._fTaught.setdefault(taught_loc, set()).add(namefacts.NormalizedScope(taught_loc, name))
-
-    def OutdateTaught(self):
-        """For when the queues are dry. Sooner, whoever types would miss what the very scope still teaches."""
-        taught, self._fTaught = self._fTaught, {}
-        if taught:
-            self._fMgr.fInfoCache._EmitScopesModified(taught)
 
     def QueueOwed(self):
         """For when the queues are dry and all is written. What stays owed after its scan was no longer read or learned."""

@@ -141,7 +141,6 @@ class CWorkspace:
 
     def _Conclude(self, patience):
         """When the queues are dry."""
-        self._fRescans.OutdateTaught()
         if self.fManager.WriteEverything(patience):
             self._fRescans.QueueOwed()
         self._CatchUp()
@@ -173,7 +172,6 @@ class CWorkspace:
         if changed:  # the cache asks only for the scopes of which it had records
             scopes = [namefacts.NormalizedScope(loc, name) for name in sorted(changed)]
             mgr.fSweepPlanner.AddScopesToPrimaryQueue(scopes, priority=kInteractivePriority)
-            self._fRescans.NoteTaught(loc, changed)
 
     def _OpenBuffer(self, loc):
         mgr = self.fManager
@@ -224,7 +222,6 @@ class CWorkspace:
         mgr.fCacheMgr.DropAnalysis(loc)
         buffer.ReachSavePoint(mgr.fSavableMgr.RenewModTime(loc))
         buffer.destroy()
-        self._fRescans.OutdateAnswers([loc])
         self._fRescans.QueueWhole([loc])  # single scopes never make a file count as scanned
 
     def Refresh(self):
@@ -256,7 +253,8 @@ class CWorkspace:
         for loc in changed:
             mgr.fCacheMgr.DropAnalysis(loc)
         mgr.fSavableMgr.AnnounceChanges(changes)
-        self._fRescans.OutdateAnswers(changed)
+        # Answers outlive the facts that they were made of, and the cache tells only of files of which it still holds some.
+        mgr.fInfoCache._EmitScopesModified({loc: {namefacts.WildcardScope(loc)} for loc in changed})
         self._fRescans.QueueWhole(changed)  # the cache asks only for the files of which it holds something
 
     # ---- questions. They are answered at once, from what is known and what can be scanned in a question's time.
