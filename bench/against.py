@@ -27,8 +27,17 @@ def library():
 
 def copy_samples(folder):
     """Makes a project of six packages of other people."""
-    for package in "flask", "werkzeug", "jinja2", "click", "requests", "rich":
-        shutil.copytree(pathlib.Path(os.environ["VEXA_SAMPLES"], package), folder / package, ignore=shutil.ignore_patterns("static"))
+    return copy_packages("VEXA_SAMPLES", ("flask", "werkzeug", "jinja2", "click", "requests", "rich"), folder)
+
+
+def copy_tangled(folder):
+    """Makes a project of large packages whose functions call each other in circles."""
+    return copy_packages("VEXA_TANGLED", ("sympy", "mpmath"), folder)
+
+
+def copy_packages(samples, packages, folder):
+    for package in packages:
+        shutil.copytree(pathlib.Path(os.environ[samples], package), folder / package, ignore=shutil.ignore_patterns("static"))
     return folder
 
 

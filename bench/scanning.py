@@ -1,4 +1,4 @@
-"""From files to a committed database: the standard library, copied as a project, and some real packages, beside ast.parse."""
+"""From files to a committed database: the standard library, copied as a project, and real packages, beside ast.parse."""
 import ast
 import contextlib
 import itertools
@@ -9,7 +9,7 @@ import tempfile
 import time
 import warnings
 
-from against import compare, copy_samples, library, library_files
+from against import compare, copy_samples, copy_tangled, library, library_files
 from pysource import sweepplanner
 from pysource.workspace import CWorkspace
 from vexabase import timeout
@@ -60,10 +60,11 @@ def callbacks_timed():
     timeout._Run = run
 
 
-def settle_apart(project, database):
+def report_apart(title, project, database):
     """The seconds and the megabytes that it takes a process of its own."""
     said = subprocess.run([sys.executable, __file__, project, database], check=True, stdout=subprocess.PIPE, text=True)
-    return map(float, said.stdout.split()[-2:])
+    seconds, megabytes = map(float, said.stdout.split()[-2:])
+    print(f"{title}: {seconds:.1f} s, {megabytes:.0f} MB", flush=True)
 
 
 def parser_of_all_scanned(project, database, scan=settle):
@@ -81,10 +82,9 @@ def parser_of(texts):
     return parse
 
 
-def real_project(folder, empty):
-    copy_samples(folder)
+def real_project(title, folder, empty, rounds):
     parse = parser_of_all_scanned(folder, next(empty))
-    compare("all scans of six real packages / ast.parse of the files scanned", lambda: settle(folder, next(empty)), parse, 3)
+    compare(f"all scans of {title} / ast.parse of the files scanned", lambda: settle(folder, next(empty)), parse, rounds)
     report_callbacks(folder, next(empty))
 
 
@@ -101,7 +101,10 @@ def main(top):
     texts = list(library())
     project = copy_library(top / "library")
     empty = (top / f"{i}.db" for i in itertools.count())
-    real_project(top / "real", empty)
+    real_project("six real packages", copy_samples(top / "real"), empty, 3)
+    tangled = copy_tangled(top / "tangled")
+    real_project("sympy and mpmath", tangled, empty, 1)
+    report_apart("sympy and mpmath in a process of their own", tangled, next(empty))
 
     parse, filled = parser_of(texts), next(empty)
     parse_scanned = parser_of_all_scanned(project, next(empty), scan_primary)
@@ -119,8 +122,7 @@ def main(top):
     for copies in (1, -(-1_000_000 // lines)):
         for i in range(copies):
             copy_library(top / "large" / f"copy{i}")
-        seconds, megabytes = settle_apart(top / "large", next(empty))
-        print(f"a project of {copies * lines} lines: {seconds:.1f} s, {megabytes:.0f} MB", flush=True)
+        report_apart(f"a project of {copies * lines} lines", top / "large", next(empty))
 
 
 if __name__ == "__main__":

@@ -185,6 +185,11 @@ def test_a_result_cut_short_serves_only_askers_without_more_room(cache):
     askers[-1].MarkAsIncomplete("missing-import-star")
     assert (cache.FindCachedResult("k", askers[-1]), reasons(askers)) == ("short", "mtt")
 
+    scan = top(dont_scan=True)  # takes what there is; what it makes of that serves no question
+    assert cache.FindCachedResult("k", scan) == "short"
+    cache.StoreCachedResult("scan", "short", scan)
+    assert (cache.FindCachedResult("scan", top(dont_scan=True)), cache.FindCachedResult("scan", top())) == ("short", None)
+
 
 def test_a_result_that_is_extended_rests_on_both_contexts(cache):
     result, worker, later, asker = [], top(), top(), top()

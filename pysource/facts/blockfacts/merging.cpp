@@ -1,12 +1,11 @@
 // Copies of records, and several records made into one.
-#include <absl/container/flat_hash_map.h>
-
 #include <string>
 
 #include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/block_facts.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
+#include "pysource/text/ordered.hpp"
 #include "pysource/text/uncollected.hpp"
 
 // ---- copies
@@ -86,7 +85,7 @@ class NameMerger {
     loc_prefix_.clear();
     if (from.loc != to.loc) ((loc_prefix_ += kSpecificUrlPrefix) += EncodeUrl(from.loc.Url())) += ' ';
     for (auto [name, records] : names) {
-      std::string& moved = MovedRecords(name);
+      std::string& moved = arrived_[name];
       for (std::string_view record : NonNestedParts(records, ';')) Move(record, from.name, moved);
     }
   }
@@ -110,16 +109,9 @@ class NameMerger {
 
  private:
   const CBlockFacts& into_;
-  const RecordsByName& target_;                          // a field, which may be filled on the way
-  std::string loc_prefix_;                               // empty within one file
-  std::vector<std::pair<String, std::string>> arrived_;  // the moved records of each name, by first arrival
-  absl::flat_hash_map<String, size_t> places_;           // in there
-
-  std::string& MovedRecords(const String& name) {
-    const auto [place, is_new] = places_.try_emplace(name, arrived_.size());
-    if (is_new) arrived_.emplace_back(name, std::string());
-    return arrived_[place->second].second;
-  }
+  const RecordsByName& target_;              // a field, which may be filled on the way
+  std::string loc_prefix_;                   // empty within one file
+  OrderedMap<String, std::string> arrived_;  // the moved records of each name
 
   // Writes a record of one scope so that it keeps its meaning among those of another.
   void Move(std::string_view record, const ScopeName& scope_name, std::string& moved) {

@@ -76,8 +76,10 @@ DetailsSet _CDetailsStoreImpl::GetDetailsSet(const Answers& resolved, CInferCont
   Answers singles = resolved;
   Typing().RemoveRedundantSingles(singles);
   DetailsSet found;
-  for (const Answer& single : singles)
+  for (const Answer& single : singles) {
+    if (!found.empty() && ctx.OutOfTime()) break;  // each of many defs of one name reads the records of all
     if (Details details = GetDetails(single, ctx)) found.Add(std::move(details));
+  }
   return found;
 }
 

@@ -49,7 +49,9 @@ py::Object CContextAwareCache::FindCachedResult(const py::Object& key, CInferCon
   ScopeSet scopes = entry->scopes;
   ImportSet imports = entry->circumstances->imports;
   bool cut_short = reason == CInferContext::kTooManyTerms;
-  if (int room_then = entry->circumstances->room; cut_short && RoomOf(parent_ctx) > room_then)
+  // One who asks in idle time takes it as it is: where functions call in circles nearly all is cut short somewhere.
+  const bool in_idle_time = parent_ctx && parent_ctx->fDontScan;
+  if (int room_then = entry->circumstances->room; cut_short && !in_idle_time && RoomOf(parent_ctx) > room_then)
     return {};  // gets further
   if (!parent_ctx) return result;
 
@@ -74,7 +76,9 @@ bool CContextAwareCache::_DontStoreIncomplete(const CInferContext& ctx) {
 void CContextAwareCache::StoreCachedResult(const py::Object& key, const py::Object& result, CInferContext& sub_ctx,
                                            bool ignore_scopes_seen) {
   if (_DontStoreIncomplete(sub_ctx)) return Entries().RemoveFromCache(key);
-  Circumstances circumstances{ReasonOf(sub_ctx), {}, RoomOf(sub_ctx.fParentCtx.native())};
+  // In idle time it may have taken parts that had less room.
+  const int room = sub_ctx.fDontScan ? 0 : RoomOf(sub_ctx.fParentCtx.native());
+  Circumstances circumstances{ReasonOf(sub_ctx), {}, room};
   ScopeSet scopes;
   if (!ignore_scopes_seen) {
     circumstances.imports = _InternImports(sub_ctx.ResolvedImports());

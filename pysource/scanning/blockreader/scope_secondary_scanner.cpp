@@ -1,7 +1,9 @@
 // The loop over a scope's records.
 //
-// An item that can't be finished for lack of time, or gets an incomplete answer, has one final try with a time of its
-// own. One that needs primary scans waits for them first, and that doesn't count as a try.
+// An item that isn't finished in time is tried again in the slices that follow, until it has had the time of a
+// question: each try finds more of the answers that it needs in the engine's caches. One that gets an incomplete answer
+// has one more try, in which that has to do. One that needs primary scans waits for them first, and that doesn't count
+// as a try.
 #include "pysource/scanning/blockreader/scope_secondary_scanner.hpp"
 
 #include "binding/by_name.hpp"
@@ -11,6 +13,8 @@
 #include "pysource/scanning/blockreader/settings.hpp"
 
 namespace {
+
+constexpr int kMaxTries = 10;
 
 bool IsSubscriptTarget(std::string_view name) { return name.ends_with(']') && !name.ends_with("[]"); }
 
@@ -76,17 +80,22 @@ ScanState CSingleScopeSecondaryScanner::Scan(double end_time) {
 }
 
 ScanState CSingleScopeSecondaryScanner::ScanItems(double end_time, CInferContext& slice_ctx) {
+  // What goes on from an earlier slice has its time, so that what is learned doesn't depend on how busy the machine is.
+  const double share = _fInterruptedItem ? kMaxInferenceTime / kMaxTries : 0;
+  const double end_time_of_retries = std::max(end_time, GetNowTime() + share);
   while (_fInterruptedItem || !_fItemsToScan.empty()) {
     WorkItem item = TakeItem();
-    std::optional<OwnedContext> final_ctx;  // so that what is learned doesn't depend on how busy the machine is
-    if (_fFinalTry) final_ctx.emplace(Engine().NewContext(std::max(end_time, GetNowTime() + kMaxInferenceTime), true));
-    CInferContext& ctx = final_ctx ? **final_ctx : slice_ctx;
+    std::optional<OwnedContext> own_ctx;
+    if (item.tries) own_ctx.emplace(Engine().NewContext(end_time_of_retries, true));
+    CInferContext& ctx = own_ctx ? **own_ctx : slice_ctx;
 
     const bool again = ScanItem(item, ctx);
-    if (final_ctx) NoteWhatWasRead(ctx);
+    if (own_ctx) NoteWhatWasRead(ctx);
     const bool out_of_time = slice_ctx.abandoned || OutOfTime(end_time);
     _fInterruptedNeedsScan = BeginWaitingForScans(ctx);
-    if (_fInterruptedNeedsScan || ((again || ctx.abandoned) && !_fFinalTry)) _fInterruptedItem = std::move(item);
+    item.takes_incomplete = !_fInterruptedNeedsScan && (_fFinalTry || !ctx.abandoned);
+    if (_fInterruptedNeedsScan || (ctx.abandoned ? _fHasMoreTime : again && !_fFinalTry))
+      _fInterruptedItem = std::move(item);
     if (_fInterruptedNeedsScan) return kWaitingForScans;
     if (out_of_time) return kTimedOut;
   }
@@ -94,16 +103,23 @@ ScanState CSingleScopeSecondaryScanner::ScanItems(double end_time, CInferContext
 }
 
 auto CSingleScopeSecondaryScanner::TakeItem() -> WorkItem {
-  _fFinalTry = _fInterruptedItem && !_fInterruptedNeedsScan;
+  WorkItem item;
+  if (_fInterruptedItem) {
+    item = *std::exchange(_fInterruptedItem, std::nullopt);
+    item.tries += !_fInterruptedNeedsScan;
+  } else {
+    item = std::move(_fItemsToScan.back());
+    _fItemsToScan.pop_back();
+  }
   _fInterruptedNeedsScan = false;
-  if (_fInterruptedItem) return *std::exchange(_fInterruptedItem, std::nullopt);
-  WorkItem item = std::move(_fItemsToScan.back());
-  _fItemsToScan.pop_back();
+  _fHasMoreTime = item.tries < kMaxTries;
+  _fFinalTry = item.takes_incomplete || !_fHasMoreTime;
   return item;
 }
 
 bool CSingleScopeSecondaryScanner::ScanItem(const WorkItem& item, CInferContext& ctx) {
-  const auto& [name, record, holder] = item;
+  const String& name = item.name;
+  const std::string_view record = item.record;
   const char kind = KindOf(record);
   if (kind == kGlobalKind || kind == kNonlocalKind) {
     SubContext own(ctx);  // knows nothing of what the items before have read
@@ -120,8 +136,7 @@ void CSingleScopeSecondaryScanner::NoteWhatWasRead(CInferContext& ctx) {
   for (const py::Ref<CScope>& scope : ctx.ScopesSeen()) {
     const Location& loc = scope->loc;
     if (!IsOnDisk(loc)) unsaved_scopes_read_.Add(scope);
-    if (!files.Contains(loc) && _AddDerivedFor(loc))
-      files.Set(loc, Cache().GetDiskModTimeUsed(loc).value());
+    if (!files.Contains(loc) && _AddDerivedFor(loc)) files.Set(loc, Cache().GetDiskModTimeUsed(loc).value());
   }
   for (const ResolvedImport& import : ctx.ResolvedImports())
     if (_AddDerivedFor(import.from_loc)) imports.Add(import.name);
@@ -149,7 +164,7 @@ bool CSingleScopeSecondaryScanner::BeginWaitingForScans(CInferContext& ctx) {
 
 // The context's reason doesn't tell: only the first is kept.
 bool CSingleScopeSecondaryScanner::IsUnfinished(CInferContext& ctx) {
-  if (ctx.abandoned && !_fFinalTry) return true;
+  if (ctx.abandoned && _fHasMoreTime) return true;
   return std::ranges::any_of(_PrimaryScansNeeded(ctx),
                              [&](const ScanRequest& request) { return !_fCompletedNeedsScan.Contains(request); });
 }
