@@ -35,13 +35,18 @@ void CSweepPlanner::DoScans(double end_time) {
   }
 }
 
-// What edits have left to be scanned, but no whole files: those would use up a question's time. One of them may have been
-// queued meanwhile and cover what is listed here, so primary scans go the way that also renews their class's instances.
+// What edits have left to be scanned, but no whole files: those would use up a question's time. One of them may have
+// been queued meanwhile and cover what is listed here, so primary scans go the way that also renews their class's
+// instances.
 void CSweepPlanner::DoUrgentScans(double end_time) {
   for (std::vector<ScanItem> items; !(items = Queue()->GetUrgentScopes()).empty();)
     for (const ScanItem& item : items) {
       double now = GetNowTime();
       if (now >= end_time) return;
+      if (RanTooRecently(item, now)) {
+        Queue()->ScanCompleted(item);
+        continue;
+      }
       if (item.scan_name() == PrimaryScanName()) TryToScanNow(item.scope(), std::vector{item.scan_name()}, end_time);
       else if (ScanState state = _DoSingleScan(item, end_time); state == kWaitingForScans) continue;
       else if (state != kFinishedScanning) return;
