@@ -163,6 +163,8 @@ class CWorkspace:
         loc, mgr = self._GetSourceLocation(path), self.fManager
         if not isinstance(text, str):
             raise TypeError(f"The text of {loc.fFilename!r} must be a str, not {type(text).__name__}")
+        if self._fEdited is None or self._fEdited.fLocation is not loc:
+            mgr.fSweepPlanner._fScanQueue.UpdateForVisibleDocuments(loc, list(mgr.fCacheMgr.fBuffers))
         buffer = mgr.fCacheMgr.DoesCacheBufferExist(loc) or self._OpenBuffer(loc)
         buffer.fText = sourcefiles.NormalizeLineEnds(text.removeprefix("\ufeff"))
         analysis = mgr.fCacheMgr.GetAnalysis(loc, False)

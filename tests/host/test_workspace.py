@@ -6,7 +6,7 @@ import sys
 
 import pytest
 
-from pysource import analysis, namefacts
+from pysource import analysis, namefacts, sweepplanner
 from pysource.workspace import CWorkspace
 
 LIB = "def make():\n    return Thing()\nclass Thing:\n    old = 1\ndef take(a):\n    a\n"
@@ -194,6 +194,26 @@ def test_a_call_written_before_its_callee_teaches_it(open_workspace):
     w.Edit("main.py", "f(1.5)\n# edited\ndef f(a):\n    a\n")
     w.Settle()
     assert what(w, "main.py", 4, "a") == "float"
+
+
+def test_a_new_parameter_is_offered_in_a_call_that_begins_in_the_blank_row_below(open_workspace):
+    w, text = open_workspace({"main.py": "def f(a):\n    a\n"}), "def f(a, new=1):\n    a\n"
+    for typed in (text, text + "\n\n", text + "\nf(\n"):
+        w.Edit("main.py", typed)
+        w.Settle()
+    assert "new=" in w.Complete("main.py", 4, 2)
+
+
+def test_the_edited_file_is_scanned_before_the_rest_of_the_project(open_workspace):
+    w, scanned = open_workspace({f"{name}.py": LIB for name in "abcd"}, scan=False), []
+    w.Scan()
+    w.Edit("c.py", LIB + "pass\n")
+    sweepplanner._DbgSetScanHook(lambda item: item.scope.name == "*" and scanned.append((item.scan_name, item.scope.loc.fName)))
+    try:
+        w.Settle()
+    finally:
+        sweepplanner._DbgSetScanHook(None)
+    assert next(name for scan, name in scanned if scan == ":derived") == "c.py"
 
 
 def test_questions_need_no_scan_and_stepping_ends(open_workspace):
