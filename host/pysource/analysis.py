@@ -83,6 +83,7 @@ class CPySourceAnalysis(CDestroyable):
 
     def Follow(self, buffer):
         """Takes a buffer's text. Gives the names of the scopes that changed."""
+        edited_before = self._FindEdited()
         delta = self.fLogicalCache.Replace(buffer.fText.encode(errors="replace").decode().replace("\0", "\ufffd"))
         if delta is None:
             return set()
@@ -90,14 +91,19 @@ class CPySourceAnalysis(CDestroyable):
         changed.update(self._FindNeighbours(delta), self._FindCommentOwners(delta))
         self._fScopes.Clear(changed)
 
-        row_before, self.fActiveEditLineno = self.fActiveEditLineno, delta.row
+        self.fActiveEditLineno = delta.row
         buffer.AnnounceText()
         self.fLogicalCache.emit("modified", self.fLogicalCache, delta)
         self.emit("modified", self)
         self.emit("scope-logicals-modified", self, changed)
-        if delta.row != row_before:
+        if self._FindEdited() != edited_before:
             self.emit("active-edit-lineno-changed", self, delta.row)
         return changed
+
+    def _FindEdited(self):
+        """The row being edited and its scope, which is another once a blank row below a def has been written in."""
+        row = self.fActiveEditLineno
+        return row, row >= 0 and self.FindScopeContainingLine(row)
 
     def _FindNeighbours(self, delta):
         """The scopes whose records tell of lines that aren't theirs: of decorators, and of a def's signature comment."""
