@@ -1,6 +1,4 @@
 """The logical lines of a file as it lies on disk. Rows count from 0."""
-import binascii
-
 from pysource import _quickreach, blockcontentstash, manager, stmtspan
 from vexabase.destroyable import CDestroyable
 
@@ -41,7 +39,7 @@ class CFileStmtSpanCache(CDestroyable):
         return _quickreach.IndexForLineno(self._fLogicalList, lineno)
 
     def GetEOLBlindChecksum(self):
-        return binascii.crc32(self.fText.encode())
+        """This host goes by the times of files alone."""
 
     def SaveWordsToDb(self):
         """This host keeps no index of words."""

@@ -2,7 +2,6 @@
 import collections
 import functools
 import itertools
-import operator
 
 from pysource import filespancache, stmtspan
 
@@ -22,12 +21,12 @@ class CStmtSpanCache(filespancache.CFileStmtSpanCache):
 
     def Replace(self, text):
         """Makes the lines those of a buffer's text, and gives the CDelta. The new lines have no scope names yet."""
-        old_rows, rows = self.fRows, text.split("\n")
-        self.fText, self.fRows, self.fReadError, self.fMatchedDiskMTime = text, rows, None, kModifiedInMemory
-        head = _CountEqual(old_rows, rows)
-        if head == len(old_rows) == len(rows):
+        old_text, old_rows = self.fText, self.fRows
+        self.fText, self.fReadError, self.fMatchedDiskMTime = text, None, kModifiedInMemory
+        if text == old_text:
             return None
-        tail = _CountEqual(old_rows[head:][::-1], rows[head:][::-1])
+        head, changed, tail = _FindChangedRows(old_text, text)
+        self.fRows = rows = old_rows[:head] + changed + old_rows[len(old_rows) - tail:]
         end, shift = len(rows) - tail, len(rows) - len(old_rows)
 
         lines, first = self._fLogicalList, self._IndexForLineno(head)
@@ -77,9 +76,29 @@ def _IncludeDoubtfulSignature(lines, index):
     return index
 
 
-def _CountEqual(a, b):
-    """How many items at their beginning two lists have in common."""
-    return next(itertools.compress(itertools.count(), map(operator.ne, a, b)), min(len(a), len(b)))
+def _FindChangedRows(old, new):
+    """The rows of a new text that differ, between the numbers of those before and behind them that don't.
+
+    At each key a whole file is compared. To split it into rows first takes several times as long.
+    """
+    old, new = f"\n{old}\n", f"\n{new}\n"
+    most = min(len(old), len(new))
+    begin = new.rindex("\n", 0, _CountSame(most, lambda a, b: old.startswith(new[a:b], a)))
+    behind = _CountSame(most - begin, lambda a, b: old.endswith(new[len(new) - b:len(new) - a], 0, len(old) - a))
+    end = new.index("\n", len(new) - behind)
+    return new.count("\n", 0, begin), new[begin + 1:end].split("\n") if begin < end else [], new.count("\n", end + 1)
+
+
+def _CountSame(most, are_same):
+    """How far two texts agree, when are_same(a, b) compares the characters from a to b."""
+    same = 0
+    while same < most:
+        middle = (same + most + 1) // 2
+        if are_same(same, middle):
+            same = middle
+        else:
+            most = middle - 1
+    return same
 
 
 def _EndOf(line):
