@@ -241,7 +241,7 @@ def test_names_that_were_typed_and_are_gone_leave_nothing_behind(open_workspace,
         index.Trim(0)
         tokens = store._fPerFileTokensByLoc.get(loc)
         sizes.append((index._fTrimmedTransientInfoDict.Length(), len(index.GetInfoKeysByForLoc(loc)), tokens and len(tokens.fTokens),
-                      ending and len(index.GetDependentScanKeys(loc, None))))
+                      len(index.GetDependentScanKeys(loc, None))))
     assert sizes[-1] == sizes[2]
 
 

@@ -71,6 +71,8 @@ AddResult CInfoCacheImpl::AddBlockFacts(const Facts& block_facts, bool allow_wri
   bool was_marked = Index().NeedsScan(key);
   auto change = FactsChange(per_file->StoreBlockFacts(*block_facts));
   if (key->scan_name == PrimaryScanName()) MarkPrimaryScanned(scope.native());
+  if (block_facts->does_not_exist)  // nothing scans it any more, and names come and go while they are typed
+    for (String other_scan : fScanNames) NoteUnsavedScopesRead(scope, other_scan, {});
   if (change == kNoChange && !was_marked) return kAddUnchanged;
 
   ScanRequests needs_scan;
