@@ -38,14 +38,15 @@ _CHintInfo& CCallableSupport::Resolved(_CHintInfo& hint, CInferContext& ctx) {
   return hint;
 }
 
+// Only where a variable is a member itself, as in T | list[T]: other aliases are compared by the classes in them.
 HintInfo CCallableSupport::OpenAlias(const _CHintInfo& hint, CInferContext& ctx) {
   if (hint.resolved->size() != 1 || hint.resolved->front()->kind() != kGenericTypeAliasKind) return {};
   auto alias = DetailsAs<CTypeAliasDetails>(Store().GetDetails(hint.resolved->front(), ctx));
   if (!alias) return {};
   Term definition = alias->DefinedScope().ExprIn(alias->fDefinition);
   auto bindings = alias->GetTypeVarSubstitionDict(definition->loc);
-  return py::New<_CHintInfo>(Typing().SubstituteBoundTypeVars(definition, bindings, ctx)->UnwrapAndPopPrefixes(),
-                             hint.group);
+  definition = Typing().SubstituteBoundTypeVars(definition, bindings, ctx)->UnwrapAndPopPrefixes();
+  return Typing().IsTypeVar(Engine().Resolve(definition, ctx)) ? py::New<_CHintInfo>(definition, hint.group) : nullptr;
 }
 
 void CCallableSupport::Interpret(_CHintInfo& hint) {
