@@ -1,7 +1,8 @@
 """Senseless programs, in which a few names stand for everything at once: no question may raise or outlast its time."""
 import re
 
-from fuzz.questions import ask
+from fuzz.habits import inhabited
+from fuzz.questions import ask, ask_anywhere
 from pysource.workspace import CWorkspace
 
 # $N is a name, $E an expression.
@@ -18,7 +19,8 @@ STATEMENTS = ("$N = $E", "$N = $E", "$N: $E", "$N: $E = $E", "$N.$N = $E", "$N, 
               "__all__ = $E", "assert isinstance($N, $E)")
 BLOCKS = ("def $N(self, $N=$E):", "def $N($N: $E) -> $E:", "def $N[$N: $E = $E](self, *$N: $E) -> $E:", "@$E\ndef $N(self):",
           "def __getitem__(self, $N):", "class $N:", "class $N($E):", "class $N[$N]($E, $E):", "for $N in $E:", "with $E as $N:")
-IMPORTS = "from typing import *\nfrom enum import Enum\nfrom contextlib import contextmanager\nimport main\n"
+IMPORTS = ("from typing import *\nfrom collections import namedtuple\nfrom enum import Enum\nfrom contextlib import contextmanager\n"
+           "import main\n")
 
 
 def fill(form, chance, depth=2):
@@ -44,6 +46,7 @@ def attempts(chance, kept):
     with CWorkspace(kept, database=":memory:") as workspace:
         while True:
             text = IMPORTS + "".join(row + "\n" for row in block(chance, chance.randint(2, 10)))
+            text = inhabited(text, chance)
             (kept / "typed.txt").write_text(text)
             workspace.Edit("main.py", text)
             workspace.Save("main.py")
@@ -51,4 +54,5 @@ def attempts(chance, kept):
             for _ in range(40):
                 asked = fill(chance.choice(("$N", "$N.$N", "$N()", "$N().$N", "$N[0].$N", "$E")), chance)
                 ask(workspace, "main.py", chance.randint(1, text.count("\n")), asked)
+                ask_anywhere(workspace, "main.py", text, chance)
             yield 1

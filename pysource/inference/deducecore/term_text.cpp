@@ -59,7 +59,8 @@ TermCut CutLastTrailer(std::string_view text) {
     bool is_whole = count == 0 && !begins_as_trailer ? !part.empty() : IsWholeTrailer(part);
     return !is_whole ? Form::kUnreadable : count == 0 ? Form::kOnePart : Form::kTrailer;
   };
-  for (CStringTokenizer token(text); !token.fDone; token.Next()) {
+  CStringTokenizer token(text);
+  for (; !token.fDone; token.Next()) {
     if (token.fPriorNestingCount != 0) continue;
     if (!BeginsTrailer(token.fTokenID)) {
       has_operator = has_operator || IsOperator(token.fTokenID, token.CurrTok());
@@ -72,5 +73,6 @@ TermCut CutLastTrailer(std::string_view text) {
       ++count;
     }
   }
+  if (token.fPriorNestingCount > 0) return {Form::kUnreadable, {}, {}};  // "x[y[0]" too, which ends like a subscript
   return {end_part(text.size()), StripStr(text.substr(0, start)), text.substr(start), count == 1};
 }

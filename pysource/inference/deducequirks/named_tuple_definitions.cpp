@@ -26,6 +26,9 @@ String NameInQuotes(std::string_view literal) {  // empty for any other text
   return value && PyUnicode_Check(value.get()) ? String(value) : String();
 }
 
+// Of a name that a call gives. No scope begins with "1a".
+bool MayNameClass(const String& name) { return name && (name.empty() || StartsWithName(name)); }
+
 // The arguments of the call in a hint such as ().NamedTuple('P', [...]).
 String ArgumentsInHint(std::string_view hint) {
   if (hint.starts_with(kTypingModuleSymbolDot)) hint.remove_prefix(kTypingModuleSymbolDot.size());
@@ -106,7 +109,7 @@ NamedTupleDefn _CNamedTupleSupport::_GetDefnFromTypingNamedTupleTrailer(std::str
 
   Term placed_name = Engine()._UnwrapTermAndPopPrefixes(scope.ExprIn(arguments[0]));
   String name = NameInQuotes(placed_name->name);
-  return name ? py::New<CNamedTupleDefn>(placed_name->scope->ChildScope(name), names, hints) : nullptr;
+  return MayNameClass(name) ? py::New<CNamedTupleDefn>(placed_name->scope->ChildScope(name), names, hints) : nullptr;
 }
 
 void _CNamedTupleSupport::_AddFieldFromHintArg(std::string_view field_arg, const py::Object& names,
@@ -124,7 +127,8 @@ NamedTupleDefn _CNamedTupleSupport::_GetDefnFromCollectionsFunctionCall(std::str
   ValueFinder finder(Engine());
   py::Object value = finder->FindValuesFromNode(*call->args[0].value, scope.native(), ctx).Only();
   String name(AsStr(value.OrNone()));
-  Names fields = name ? _FindNameListFromNode(*call->args[1].value, scope.native(), *finder, ctx) : nullptr;
+  Names fields =
+      MayNameClass(name) ? _FindNameListFromNode(*call->args[1].value, scope.native(), *finder, ctx) : nullptr;
   return fields ? py::New<CNamedTupleDefn>(scope->ChildScope(name), fields, Hints::New()) : nullptr;
 }
 

@@ -58,6 +58,7 @@ std::optional<Trailers> SplitTrailers(std::string_view text) {
     }
     depth += step;
   }
+  if (depth > 0) return {};  // also of "x[y[0]"
   if (part_start < Py_ssize_t(text.size()) && !trailers.Add(text.substr(part_start), part_start == 0)) return {};
   return trailers;
 }
