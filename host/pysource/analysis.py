@@ -84,7 +84,8 @@ class CPySourceAnalysis(CDestroyable):
     def Follow(self, buffer):
         """Takes a buffer's text. Gives the names of the scopes that changed."""
         edited_before = self._FindEdited()
-        delta = self.fLogicalCache.Replace(buffer.fText.encode(errors="replace").decode().replace("\0", "\ufffd"))
+        text = buffer.fText if buffer.fText.isascii() else buffer.fText.encode(errors="replace").decode()
+        delta = self.fLogicalCache.Replace(text.replace("\0", "\ufffd"))
         if delta is None:
             return set()
         changed = set().union(*self._fChangeFinder.FindChanges(delta.added, delta.removed))

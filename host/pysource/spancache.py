@@ -91,13 +91,12 @@ def _FindChangedRows(old, new):
 
 def _CountSame(most, are_same):
     """How far two texts agree, when are_same(a, b) compares the characters from a to b."""
-    same = 0
-    while same < most:
-        middle = (same + most + 1) // 2
-        if are_same(same, middle):
-            same = middle
+    same, step = 0, 4096
+    while step:
+        if same + step <= most and are_same(same, same + step):
+            same += step
         else:
-            most = middle - 1
+            step //= 2
     return same
 
 
