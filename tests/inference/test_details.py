@@ -274,6 +274,14 @@ def test_unions_and_aliases_are_opened_for_hints_alone(ask):
     assert name(details.call(details.store.GetDetails, details.resolve("None") | details.resolve("A"))) == "A"
 
 
+def test_many_defs_of_one_name_take_no_longer_than_the_question_may(ask):
+    details = ask("def f(a): ...\n" * 300)
+    defs = details.resolve("f")
+    ctx = details.engine.NewContext(0.0)
+    assert (len(defs), len(details.store.GetDetailsSet(defs, ctx)), ctx.abandoned) == (300, 1, True)
+    assert len(details.call(details.store.GetDetailsSet, defs)) == 300
+
+
 def test_what_a_protocol_asks_for_and_who_provides_it(ask):
     details = ask("""
         class Plain:

@@ -77,7 +77,7 @@ DetailsSet _CDetailsStoreImpl::GetDetailsSet(const Answers& resolved, CInferCont
   Typing().RemoveRedundantSingles(singles);
   DetailsSet found;
   for (const Answer& single : singles) {
-    if (!found.empty() && ctx.OutOfTime()) break;  // each of many defs of one name reads the records of all
+    if (&single != &singles.front() && ctx.OutOfTime()) break;  // each of many defs of one name reads the records of all
     if (Details details = GetDetails(single, ctx)) found.Add(std::move(details));
   }
   return found;

@@ -72,9 +72,9 @@ bool CSweepPlanner::RunSlice(double length) {
   }
 
   _SuppressGc();
+  _MaybePeriodicGcCollect();  // within the slice, which it may use up
   DoScans(now + length);
   if (!Queue()->Empty(false)) {
-    _MaybePeriodicGcCollect();
     Log("Returning True from _CB_DoIdleAnalysis() because scan queue is not empty");
     return true;
   }
