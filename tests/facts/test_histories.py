@@ -186,6 +186,16 @@ def test_a_dot_right_behind_an_edit_offers_what_it_offers_later(open_workspace, 
         w.Settle()
 
 
+def test_an_attribute_set_from_outside_goes_with_a_file_that_was_never_saved(open_workspace):
+    w = open_workspace({"lib.py": "class K:\n    def m(self):\n        self.v\n"})
+    for last_line in "", "#":
+        w.Edit("main.py", "import lib\nk = lib.K()\nk.extra = 1\n" + last_line)
+    w.Settle()
+    assert "extra" in w.Complete("lib.py", 3, 13)
+    w.Close("main.py")
+    assert "extra" not in w.Complete("lib.py", 3, 13)
+
+
 @pytest.mark.parametrize("in_editor", [True, False])
 def test_an_attribute_set_from_outside_goes_although_its_record_was_trimmed(open_workspace, tmp_path, in_editor):
     w = open_workspace({"lib.py": "class K:\n    def m(self):\n        self.v\n", "main.py": "import lib\nk = lib.K()\nk.extra = 1\n"})

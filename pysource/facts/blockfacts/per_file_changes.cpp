@@ -58,6 +58,8 @@ void _CPerFileEntry::InvalidateAll(FactsKeys& changed_key_set) {
   Store().InvalidatePerFileTokensForLoc(loc);  // else it would gather the words of every version that was ever saved
   ChangedDict changed = ChangedDict::New();
   _AddToChangedDict(changed, WildcardScope(loc));
+  if (disk_mtime == kFileDoesNotExistMtime)  // no scan will come that tells the scopes which it had taught
+    for (const FactsKey& key : stale) _AddToChangedDict(changed, key->for_scope);
   Cache()._EmitScopesModified(changed);
 }
 
