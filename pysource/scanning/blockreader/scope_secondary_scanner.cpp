@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int kMaxTries = 10;
+constexpr int kMaxTries = 12;  // each then fits in a slice
 
 bool IsSubscriptTarget(std::string_view name) { return name.ends_with(']') && !name.ends_with("[]"); }
 
