@@ -57,6 +57,8 @@ def hints(text):
     ("f'''{a:\n}'''\nb\n", ["f'''{a:\n}'''\n", "b\n"]),
     ("f(f'{a.\nb\nreturn c\n", ["f(f'{a.\nb\n", "return c\n"]),
     ("f'''{a.\nb\nif c:\n'''d'''\n", ["f'''{a.\nb\n", "if c:\n", "'''d'''\n"]),
+    ("f'''{a.\nb: int = 3\n'''d'''\n", ["f'''{a.\n", "b: int = 3\n", "'''d'''\n"]),
+    ("f'''{\na:%H\n%M}'''\nb\n", ["f'''{\na:%H\n%M}'''\n", "b\n"]),
 ])
 def test_logical_lines(text, expected):
     lines = read(text)

@@ -165,6 +165,14 @@ bool _CTokenizeContext::TokenInRange(std::string_view text, size_t first, size_t
   return false;
 }
 
+// In a field of an f-string, the colon of "if x:" or "x: int" seems to begin a format spec, which then stays open.
+bool _CTokenizeContext::HasBlankBehindColon(size_t i) const {
+  while (++i < fToks.size())
+    if (fToks[i].id == kTokenId_FSTRING_MIDDLE && fToks[i - 1].id == kTokenId_COLON)
+      return IsAsciiSpace(fText[fToks[i].start]);
+  return false;
+}
+
 // Inside open brackets most keywords can only mean that a closing bracket is missing, as while it is being typed. "if",
 // "else" and "for" occur in expressions as well; what tells them apart is sought in a few tokens only.
 bool _CTokenizeContext::IsStartKeyword(size_t i, Py_ssize_t nesting_before) const {
@@ -175,9 +183,7 @@ bool _CTokenizeContext::IsStartKeyword(size_t i, Py_ssize_t nesting_before) cons
     return i + 1 < fToks.size() && fToks[i + 1].start == token.end;
   if (token.id != kTokenId_NAME) return false;
   const std::string_view text = Text(token);
-  // in a field of an f-string, the colon of a header seems to begin a format spec
-  const bool may_have_block = text == "if" || text == "else" || text == "for" || text == "with" || text == "async";
-  if (may_have_block && fTokenizer.Nesting().fInFormatSpec) return true;
+  if (fTokenizer.Nesting().fInFormatSpec && HasBlankBehindColon(i)) return true;
   if (text == "for") return nesting_before <= 0;
   if (text == "if")
     return fToks.size() < most_tokens && IsTokenListComplete() && !TokenInRange("else", i + 1, fToks.size()) &&

@@ -57,6 +57,7 @@ class _CTokenizeContext final : public py::Instance {
   bool IsTokenListComplete() const;
   bool IsFstringBroken() const;
   bool IsStartKeyword(size_t i, Py_ssize_t nesting_before) const;  // of a physical line's first token
+  bool HasBlankBehindColon(size_t i) const;
   void RemoveLastLine(size_t first_tok);
   py::Object TokenStr(const Token& token) const;
 
