@@ -125,6 +125,10 @@ def test_a_recent_scan_is_repeated_only_when_it_is_known_to_be_stale(project):
     p.mgr.fInfoCache.emit("needs-scan-added", p.mgr.fInfoCache, {(f, DERIVED)}, None)
     p.w.Settle()
     assert p.ran("main:f|0|", DERIVED) == 2
+    p.planner.AddScopesToSecondaryQueue([p.scope("main:*")])  # it will stand for the stale one
+    p.mgr.fInfoCache.emit("needs-scan-added", p.mgr.fInfoCache, {(f, DERIVED)}, None)
+    p.w.Settle()
+    assert p.ran("main:*", DERIVED) == 1
 
 
 def test_a_large_request_is_resolved_in_idle_time_and_can_be_flushed(project):

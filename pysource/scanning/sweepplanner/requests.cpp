@@ -61,7 +61,9 @@ void CSweepPlanner::_CB_NeedsScanAdded(py::Object, ScanRequests stale, MaybePrio
 
   for (auto [scan_name, scopes] : by_scan_name) {
     for (const py::Ref<CScope>& scope : scopes)  // however recent, the last scan is out of date
-      _fLastScanCompleted.Get(LocOf(scope)).Erase({scope->name, scan_name});
+      for (const ScopeName& name :
+           {scope->name, WildcardScopeName()})  // the whole file's may be queued, and stand for it
+        _fLastScanCompleted.Get(LocOf(scope)).Erase({name, scan_name});
     Py_ssize_t count = Queue()->AddScanScopes(scopes, scan_name, PriorityFor(true, priority));
     _DbgCountQueued("needs-scan-added", scan_name, scopes.size(), count);
   }
