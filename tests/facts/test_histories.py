@@ -196,6 +196,16 @@ def test_an_attribute_set_from_outside_goes_with_a_file_that_was_never_saved(ope
     assert "extra" not in w.Complete("lib.py", 3, 13)
 
 
+def test_an_edited_package_that_imports_itself_is_scanned_scope_by_scope(open_workspace):
+    text = "from pkg import other\ndef f(a):\n    pass\ndef g():\n    f('s')\n"
+    w = open_workspace({"pkg/__init__.py": text, "pkg/other.py": ""})
+    w.Edit("pkg/__init__.py", "import os\n" + text)
+    w.Complete("pkg/__init__.py", 1, 0)
+    w.Edit("pkg/__init__.py", "import os\n" + text.replace("def g", "def h"))
+    w.Edit("pkg/__init__.py", "import os\n" + text.replace("def g", "def h").replace("pass", "a."))
+    assert "upper" in w.Complete("pkg/__init__.py", 4, 6)
+
+
 @pytest.mark.parametrize("in_editor", [True, False])
 def test_an_attribute_set_from_outside_goes_although_its_record_was_trimmed(open_workspace, tmp_path, in_editor):
     w = open_workspace({"lib.py": "class K:\n    def m(self):\n        self.v\n", "main.py": "import lib\nk = lib.K()\nk.extra = 1\n"})

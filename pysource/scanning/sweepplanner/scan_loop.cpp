@@ -35,9 +35,7 @@ void CSweepPlanner::DoScans(double end_time) {
   }
 }
 
-// What edits have left to be scanned, but no whole files: those would use up a question's time. One of them may have
-// been queued meanwhile and cover what is listed here, so primary scans go the way that also renews their class's
-// instances.
+// What edits have left to be scanned, but no whole files: those would use up a question's time.
 void CSweepPlanner::DoUrgentScans(double end_time) {
   for (std::vector<ScanItem> items; !(items = Queue()->GetUrgentScopes()).empty();)
     for (const ScanItem& item : items) {

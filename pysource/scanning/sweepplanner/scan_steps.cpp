@@ -102,8 +102,11 @@ static std::vector<InfoBytes> ImportRecordsOf(const Facts& facts) {
 
 void CSweepPlanner::QueueAfterScopeScan(const AnyScanner& scanner, const py::Ref<CScope>& scope,
                                         MaybePriority priority) {
+  // A question scans what it needs of other files itself. Were they as urgent as its own scans, and one of them edited,
+  // the scan of that whole file would take the place of those that its edits have queued.
+  MaybePriority for_imports = fActiveScanItem ? priority : kBackgroundPriority;
   std::vector<InfoBytes> imports = ImportRecordsOf(Attr<"fInfo", Facts>(scanner));
-  if (!imports.empty()) AddImportEquivsToQueue(imports, Ask<"GetParentDir", Location>(scope->loc), priority);
+  if (!imports.empty()) AddImportEquivsToQueue(imports, Ask<"GetParentDir", Location>(scope->loc), for_imports);
   _DbgCountQueued("after-scope-primary", {}, 1, AddScopesToSecondaryQueue({scope}, false, priority));
 }
 
