@@ -4,14 +4,15 @@
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducedtraits/deducedtraits.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
-#include "pysource/inference/deducehints/hint_text.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
 #include "pysource/records/placestash/placestash.hpp"
 #include "pysource/records/syntaxlens/node_text.hpp"
+#include "pysource/text/guards.hpp"
 
 namespace {
 
 constexpr size_t kMaxSubscriptDepth = 50;
+constexpr int kMaxOpenAliases = 5;
 
 template <class T>
 T* As(CDeducedTraits& details) {
@@ -90,8 +91,9 @@ bool CCallableSupport::IsCompatible(const Answers& val_resolved, _CHintInfo& hin
 bool CCallableSupport::IsTypesOfCompatible(ValueTypes& value, _CHintInfo& hint_info, TypeVarBindings& bindings,
                                            CInferContext& ctx) {
   if (HintInfo opened = Resolved(hint_info, ctx).opened) {
-    HintNesting nesting;
-    return !nesting.IsTooDeep() && IsTypesOfCompatible(value, *opened, bindings, ctx);
+    // An alias may hold itself, and so may the value. Nothing has spoken against what lies deeper.
+    OneDeeper nested(open_aliases_);
+    return open_aliases_ > kMaxOpenAliases || IsTypesOfCompatible(value, *opened, bindings, ctx);
   }
   if (hint_info.type_var_info && BindMemberOfUnion(value, hint_info, bindings, ctx)) return true;
   if (hint_info.type_var_info) {

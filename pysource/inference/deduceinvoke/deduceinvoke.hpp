@@ -120,4 +120,5 @@ class CCallableSupport : public CDestroyable {
 
   // The pairs of specialized classes whose subscripts are being compared, the value's first.
   std::vector<std::pair<CScope*, CScope*>> being_compared_;
+  int open_aliases_ = 0;  // of the hint that a value is compared with
 };
