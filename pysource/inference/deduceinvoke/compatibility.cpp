@@ -181,10 +181,11 @@ bool CCallableSupport::MayStandFor(CDeducedTraits& value, CDeducedTraits& hint, 
   }
   if (is_builtin(hint, "type")) return IsForm(value, "Type");
   if (!is_builtin(hint, "float") && !is_builtin(hint, "complex")) return false;
-  if (auto* form = As<CSpecialFormDetails>(value); form && form->IsLiteral())
-    for (const Details& cls : form->fTypeOfDetailsList)
-      if (cls && is_builtin(*cls, "int")) return true;
-  return is_builtin(value, "int") || is_builtin(value, "float");
+  DetailsSet numbers;
+  for (std::string_view name : {"int|0|", "float|0|"})
+    if (Details cls = Store().GetDetails(Places().GetBuiltinScope()->ChildScope(name), ctx)) numbers.Add(cls);
+  TypeVarBindings unused;
+  return _IsDetailsCompatible(value, numbers, unused, ctx);
 }
 
 // ---- subscripts
