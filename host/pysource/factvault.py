@@ -82,6 +82,7 @@ class CFactVault(CDestroyable):
         self._fSkippedTimes = {}  # location -> the time at which a save was skipped
         self._fDeletions = []  # keys. These three wait for the lock
         self._fRead = {}  # (scanned location, whether all of it was) -> {location: whether it is still as it was read}
+        self._fOurMark = os.urandom(4)  # on what our own scans have read
         self._fChanged = []  # the URLs of files that have changed, though no new version of them is stored
         self._fIds, self._fLocs = {}, {}
         self._fDataVersion = self._fLastStamp = None  # when we last looked for others' writes
@@ -366,8 +367,8 @@ class CFactVault(CDestroyable):
         if row.id is not None:
             self._Execute("DELETE FROM record WHERE file = ? AND scanned_file = file", row.id)
             self._Execute(f"{kMakeOwed} WHERE file = ?", row.id)
-        if row.scans_done is None:
-            self._OweScansThatRead(_GetTraces(row.url))
+        if row.scans_done is None:  # modules that come while we run are announced; so our own scans know of this one
+            self._OweScansThatRead(_GetTraces(row.url), but_ours=True)
         return row._replace(mtime=None, scans_done="", eol=None, tokens=None)
 
     def DeleteRecords(self, keys):
@@ -427,7 +428,7 @@ class CFactVault(CDestroyable):
             if whole_file:  # what was owed is done, and what isn't read any more needn't be known
                 self._Execute("DELETE FROM record INDEXED BY owed WHERE data IS NULL AND scanned_file = ? AND stamp IS NULL", scanned_id)
             self._fFile.fConnection.executemany(
-                kSaveRead, [(self._GetId(loc), scanned_id, b"" if holds else None, whole_file) for loc, holds in read.items()])
+                kSaveRead, [(self._GetId(loc), scanned_id, self._fOurMark if holds else None, whole_file) for loc, holds in read.items()])
 
     def NoteEdited(self, loc):
         self._fChanged.append(_UrlOf(loc))
@@ -439,9 +440,10 @@ class CFactVault(CDestroyable):
             self._fChanged += _GetTraces(_UrlOf(loc))
         self.ClearInfoForFiles([loc for loc in locations if not loc.DoesResourceExist()])
 
-    def _OweScansThatRead(self, urls):
+    def _OweScansThatRead(self, urls, but_ours=False):
         for url in urls:
-            self._Execute(f"{kMakeOwed} WHERE file = (SELECT id FROM file WHERE url = ?) AND scope = '*' AND scan = ':read'", url)
+            self._Execute(f"{kMakeOwed} WHERE file = (SELECT id FROM file WHERE url = ?) AND scope = '*' AND scan = ':read'"
+                          " AND data IS NOT ?", url, self._fOurMark if but_ours else None)
 
     def DeleteProjectDataForFiles(self, locations, project_locs):
         """No record belongs to a project."""
