@@ -4,6 +4,7 @@ import random
 
 import pytest
 
+from pysource import sweepplanner
 from pysource.workspace import CWorkspace
 
 TYPES = {"1": "int", '"s"': "str", "1.5": "float", 'b"x"': "bytes"}
@@ -204,6 +205,18 @@ def test_an_edited_package_that_imports_itself_is_scanned_scope_by_scope(open_wo
     w.Edit("pkg/__init__.py", "import os\n" + text.replace("def g", "def h"))
     w.Edit("pkg/__init__.py", "import os\n" + text.replace("def g", "def h").replace("pass", "a."))
     assert "upper" in w.Complete("pkg/__init__.py", 4, 6)
+
+
+def test_a_scan_that_fails_right_behind_an_edit_fails_no_question(open_workspace):
+    def fail(item):
+        raise ValueError("a fault in a scan")
+    w = open_workspace({"main.py": "import os\n"})
+    w.Edit("main.py", "import os\nos.")
+    sweepplanner._DbgSetScanHook(fail)
+    try:
+        assert "path" in w.Complete("main.py", 2, 3)
+    finally:
+        sweepplanner._DbgSetScanHook(None)
 
 
 @pytest.mark.parametrize("in_editor", [True, False])

@@ -35,22 +35,34 @@ void CSweepPlanner::DoScans(double end_time) {
   }
 }
 
-// What edits have left to be scanned, but no whole files: those would use up a question's time.
+// What edits have left to be scanned, but no whole files: those would use up a question's time. A scan that fails is
+// counted and reported, as in the main loop, and the question is answered without it.
 void CSweepPlanner::DoUrgentScans(double end_time) {
-  for (std::vector<ScanItem> items; !(items = Queue()->GetUrgentScopes()).empty();)
-    for (const ScanItem& item : items) {
-      double now = GetNowTime();
-      if (now >= end_time) return;
-      if (RanTooRecently(item, now)) {
-        Queue()->ScanCompleted(item);
-        continue;
-      }
-      if (item.scan_name() == PrimaryScanName()) TryToScanNow(item.scope(), std::vector{item.scan_name()}, end_time);
-      else if (ScanState state = _DoSingleScan(item, end_time); state == kWaitingForScans) continue;
-      else if (state != kFinishedScanning) return;
-      if (OutOfTime(end_time)) return;
-      BookCompletion(item, now);
+  try {
+    while (DoInTime(Queue()->GetUrgentScopes(), end_time)) continue;
+  } catch (...) {
+    py::Error error = CaughtError();
+    if (!error.Is(PyExc_Exception)) throw error;
+    Report(error);
+  }
+}
+
+// False when there was nothing to do, or no time for it.
+bool CSweepPlanner::DoInTime(const std::vector<ScanItem>& items, double end_time) {
+  for (const ScanItem& item : items) {
+    double now = GetNowTime();
+    if (now >= end_time) return false;
+    if (RanTooRecently(item, now)) {
+      Queue()->ScanCompleted(item);
+      continue;
     }
+    if (item.scan_name() == PrimaryScanName()) TryToScanNow(item.scope(), std::vector{item.scan_name()}, end_time);
+    else if (ScanState state = _DoSingleScan(item, end_time); state == kWaitingForScans) continue;
+    else if (state != kFinishedScanning) return false;
+    if (OutOfTime(end_time)) return false;
+    BookCompletion(item, now);
+  }
+  return !items.empty();
 }
 
 bool CSweepPlanner::RanTooRecently(const ScanItem& item, double now) const {
