@@ -96,7 +96,8 @@ class CQuestion:
             case "NamedTuple" if name := answer.GetNamedTupleName(self._fPlaces):
                 return [name.scope.ChildScope(name.name)]
             case "NewType" if scope.IsLeafSpecialized():
-                bases = self._Reduce(self._fEngine.Resolve(scope.LeafSubTermList()[-1], self._fContext))
+                terms = scope.LeafSubTermList()[-1:]  # none of "NewType[t'a']"
+                bases = [base for term in terms for base in self._Reduce(self._fEngine.Resolve(term, self._fContext))]
                 return [base.GetClassScope() for base in bases if base.GetClassScope()]
         return None
 

@@ -42,6 +42,7 @@ HOSTILE = {
         *(f"v{i}{trailer}.x" for i in range(4) for trailer in ("", "[0]"))),
     "defs that return each other": ("def f():\n  return g()\ndef g():\n  return f()()\ndef h():\n  yield h()", "f()", "next(h())"),
     "brackets that stay open": ("type A[T] = list[T]", "A[A[int]", "A(A[int]", "A[A[int].x"),
+    "a new type of nothing": ("from typing import NewType\na: NewType[t'a']", "a"),
     "a tuple that grows": ("def f(a):\n  return f((a, a))\nx = (x, f(x))", "f(1)", "x[0][0]"),
     "bases in a circle": ("class A(B): pass\nclass B(A): pass\nclass C(C.C): pass", "A().x", "B.x", "C().x"),
     "bases that grow": ("class Up[T](Down[list[T]]): pass\nclass Down[T](Up[list[T]]): pass", "Up[int]().x"),
