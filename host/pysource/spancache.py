@@ -2,6 +2,7 @@
 import collections
 import functools
 import itertools
+import operator
 
 from pysource import filespancache, stmtspan
 
@@ -79,14 +80,24 @@ def _IncludeDoubtfulSignature(lines, index):
 def _FindChangedRows(old, new):
     """The rows of a new text that differ, between the numbers of those before and behind them that don't.
 
-    At each key a whole file is compared. To split it into rows first takes several times as long.
+    At each key a whole file is compared. To split or copy it first takes several times as long.
     """
-    old, new = f"\n{old}\n", f"\n{new}\n"
     most = min(len(old), len(new))
-    begin = new.rindex("\n", 0, _CountSame(most, lambda a, b: old.startswith(new[a:b], a)))
+    begin = new.rfind("\n", 0, _CountSame(most, lambda a, b: old.startswith(new[a:b], a))) + 1
     behind = _CountSame(most - begin, lambda a, b: old.endswith(new[len(new) - b:len(new) - a], 0, len(old) - a))
-    end = new.index("\n", len(new) - behind)
-    return new.count("\n", 0, begin), new[begin + 1:end].split("\n") if begin < end else [], new.count("\n", end + 1)
+    end = new.find("\n", len(new) - behind)
+    head, tail = new.count("\n", 0, begin), new.count("\n", end) if end >= 0 else 0
+    end = end if end >= 0 else len(new)
+
+    old_rows, rows = old[begin:end + len(old) - len(new)].split("\n"), new[begin:end].split("\n")
+    first = _CountEqual(old_rows, rows)
+    last = _CountEqual(old_rows[first:][::-1], rows[first:][::-1])
+    return head + first, rows[first:len(rows) - last], tail + last
+
+
+def _CountEqual(a, b):
+    """How many items at their beginning two lists have in common."""
+    return next(itertools.compress(itertools.count(), map(operator.ne, a, b)), min(len(a), len(b)))
 
 
 def _CountSame(most, are_same):
