@@ -193,8 +193,5 @@ class CSourceCacheMgr(CDestroyable):
                 body_stash.ForgetFile(loc)
                 self._fAnalyses.pop(loc).Etherealize(may_have_changed=False)
 
-    def _RegisterEOLBlindChecksums(self, triples):
-        """This host goes by the times of files alone."""
-
     def _ClearEOLBlindCacheAndScans(self):
         """No checksums were kept."""

@@ -244,8 +244,8 @@ static bool IsIrreplaceable(const CBlockFacts& info) {
 void _CCrossFileData::Trim(Py_ssize_t count) {
   if (count < 0) count = std::max<Py_ssize_t>(_fActiveScopeTrimCount, 0);
   if (Held().Length() < count) return;
-  // Answers outlive the records that they were made of. Once those are forgotten, nobody could tell that the scans which
-  // taught these scopes have found something else.
+  // Answers outlive the records that they were made of. Once those are forgotten, nobody could tell that the scans
+  // which taught these scopes have found something else.
   ChangedDict taught = ChangedDict::New();
   while (Held().Length() > count * 3 / 4) {
     auto [scope, records] = Held().PopLastItem<CBlockFacts>();

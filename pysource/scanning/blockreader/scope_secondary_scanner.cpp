@@ -132,14 +132,14 @@ bool CSingleScopeSecondaryScanner::ScanItem(const WorkItem& item, CInferContext&
 }
 
 void CSingleScopeSecondaryScanner::NoteWhatWasRead(CInferContext& ctx) {
-  const auto& [files, imports] = std::tie(Shared().fFilesRead, Shared().fImportsFollowed);
+  const auto& files = Shared().fFilesRead;
   for (const py::Ref<CScope>& scope : ctx.ScopesSeen()) {
     const Location& loc = scope->loc;
     if (!IsOnDisk(loc)) unsaved_scopes_read_.Add(scope);
     if (!files.Contains(loc) && _AddDerivedFor(loc)) files.Set(loc, Cache().GetDiskModTimeUsed(loc).value());
   }
   for (const ResolvedImport& import : ctx.ResolvedImports())
-    if (_AddDerivedFor(import.from_loc)) imports.Add(import.name);
+    if (_AddDerivedFor(import.from_loc)) Shared().fImportsFollowed.Add(import.name);
 }
 
 // ---- missing scans

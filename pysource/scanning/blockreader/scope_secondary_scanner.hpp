@@ -120,7 +120,7 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
   std::vector<WorkItem> _fItemsToScan;  // the next one last
   std::optional<WorkItem> _fInterruptedItem;
   bool _fInterruptedNeedsScan = false;
-  bool _fFinalTry = false;     // incomplete answers have to do
+  bool _fFinalTry = false;    // incomplete answers have to do
   bool _fHasMoreTime = true;  // an item that isn't finished in time is tried again
   py::SetOf<Location> _fNeedsScanLocs;
   ScanRequests _fCompletedNeedsScan;  // each is waited for once

@@ -60,9 +60,9 @@ void CSweepPlanner::_CB_NeedsScanAdded(py::Object, ScanRequests stale, MaybePrio
     if (scan_name != derived || WantDerivedInfo(LocOf(scope))) by_scan_name[scan_name].push_back(scope);
 
   for (auto [scan_name, scopes] : by_scan_name) {
-    for (const py::Ref<CScope>& scope : scopes)  // however recent, the last scan is out of date
-      for (const ScopeName& name :
-           {scope->name, WildcardScopeName()})  // the whole file's may be queued, and stand for it
+    // However recent, the last scan is out of date. So is that of the whole file, which may be queued and stand for it.
+    for (const py::Ref<CScope>& scope : scopes)
+      for (const ScopeName& name : {scope->name, WildcardScopeName()})
         _fLastScanCompleted.Get(LocOf(scope)).Erase({name, scan_name});
     Py_ssize_t count = Queue()->AddScanScopes(scopes, scan_name, PriorityFor(true, priority));
     _DbgCountQueued("needs-scan-added", scan_name, scopes.size(), count);
