@@ -275,4 +275,5 @@ def test_types_are_shown_as_a_programmer_would_write_them(open_workspace):
         + "".join(f"x{i}: {hint}\n" for i, hint in enumerate(hints)))}))
     shown = {hint: probe.one(f"x{i}").GetDisplayName()[0].name for i, hint in enumerate(hints)}
     assert shown == {hint: other or hint for hint, other in hints.items()}
-    assert [probe.one(name).GetDisplayName()[0].name for name in ("Point", "Id", "T", "Row")] == ["Point", "Id", "T", "Row"]
+    others = {"Point": "Point", "Id": "Id", "T": "T", "Row": "Row", "x4.copy()": "dict[str, Cat | int | None]"}
+    assert {text: probe.one(text).GetDisplayName()[0].name for text in others} == others

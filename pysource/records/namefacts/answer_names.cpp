@@ -109,15 +109,17 @@ String _GetDisplaySubscripts(std::string_view subscripts, const Location& loc, c
   bool all_anything = true;
   for (std::string_view item : SplitSubscripts(subscripts)) {
     Term term = FullyScopedName(loc, scope_name, item)->UnwrapAndPopPrefixes();
-    shown += shown.empty() ? "[" : ", ";
-    if (py::Ask<"IsAnything", bool>(typing, term, question.context())) {
-      shown += "Any";
-      continue;
+    std::string types;
+    // Where the scope has subscripts itself, a type variable may be bound by them.
+    if (!term->scope->IsSpecialized() && py::Ask<"IsAnything", bool>(typing, term, question.context())) {
+      types = "Any";
+    } else {
+      py::Object result = py::Ask<"ResolveToResult">(engine, term->ReplaceTypeHint(true), question.context());
+      types = ShownUnion(py::Attr<"resolved">(result).get());
     }
-    py::Object result = py::Ask<"ResolveToResult">(engine, term->ReplaceTypeHint(true), question.context());
-    std::string types = ShownUnion(py::Attr<"resolved">(result).get());
-    shown += types.empty() ? term->name.view() : types;
-    all_anything = false;
+    if (types.empty()) types = term->name.view();
+    all_anything &= types == "Any";
+    shown.append(shown.empty() ? "[" : ", ").append(types);
   }
   question.Done();
   return String(all_anything ? "" : shown + "]");
