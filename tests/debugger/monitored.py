@@ -6,6 +6,7 @@ import gc
 import importlib
 import io
 import os
+import signal
 import sys
 import threading
 import types
@@ -472,6 +473,7 @@ def a_failing_server_disturbs_nobody():
 @check
 def an_interrupt_reaches_the_program():
     """Ctrl-C while the debug server works."""
+    signal.signal(signal.SIGINT, signal.default_int_handler)  # a process in the background may begin with it ignored
     m = load()
 
     def second(*arguments):
