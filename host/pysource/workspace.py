@@ -291,8 +291,10 @@ class CWorkspace:
             raise _NoSuchFile(loc)
         if analysis.fLogicalCache.fReadError:
             raise analysis.fLogicalCache.fReadError.with_traceback(None)
-        self.fManager.fSweepPlanner.DoUrgentScans(time.time() + kSecondsForEdits)
-        return questions.CQuestion(self.fManager, analysis, line)
+        question = questions.CQuestion(self.fManager, analysis, line)
+        # The name in a header changes at each key, and with it what all readers of the module may teach: that can wait.
+        self.fManager.fSweepPlanner.DoUrgentScans(time.time() + kSecondsForEdits, question.IsInHeader())
+        return question
 
     def _GetSourceLocation(self, path):
         loc = self.Location(path)

@@ -216,6 +216,20 @@ def test_the_edited_file_is_scanned_before_the_rest_of_the_project(open_workspac
     assert next(name for scan, name in scanned if scan == ":derived") == "c.py"
 
 
+def test_while_a_header_is_typed_questions_dont_wait_for_the_calls_of_others(open_workspace):
+    w = open_workspace({"lib.py": LIB, "main.py": "import lib\nlib.take(1)\n"})
+    scanned = set()
+    sweepplanner._DbgSetScanHook(lambda item: scanned.add((item.scan_name, item.scope.loc.fName)))
+    try:
+        for typed, waits in ("\ndef new", False), ("\ndef new():\n    take(1)", True):
+            scanned.clear()
+            w.Edit("lib.py", LIB + typed)
+            w.Complete("lib.py", (LIB + typed).count("\n") + 1, 7)
+            assert ((":derived", "main.py") in scanned) == waits
+    finally:
+        sweepplanner._DbgSetScanHook(None)
+
+
 def test_questions_need_no_scan_and_stepping_ends(open_workspace):
     w = open_workspace({"lib.py": LIB, "main.py": MAIN}, scan=False)
     for _ in range(100):  # a question has little time, but what it has scanned stays

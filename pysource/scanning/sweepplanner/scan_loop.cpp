@@ -37,9 +37,13 @@ void CSweepPlanner::DoScans(double end_time) {
 
 // What edits have left to be scanned, but no whole files: those would use up a question's time. A scan that fails is
 // counted and reported, as in the main loop, and the question is answered without it.
-void CSweepPlanner::DoUrgentScans(double end_time) {
+void CSweepPlanner::DoUrgentScans(double end_time, bool primary_only) {
   try {
-    while (DoInTime(Queue()->GetUrgentScopes(), end_time)) continue;
+    auto is_wanted = [&](const std::vector<ScanItem>& items) {  // these are of one scan name, the primary ones first
+      return !items.empty() && (!primary_only || items.front().scan_name() == PrimaryScanName());
+    };
+    std::vector<ScanItem> items;
+    while (is_wanted(items = Queue()->GetUrgentScopes()) && DoInTime(items, end_time)) continue;
   } catch (...) {
     py::Error error = CaughtError();
     if (!error.Is(PyExc_Exception)) throw error;
@@ -47,7 +51,7 @@ void CSweepPlanner::DoUrgentScans(double end_time) {
   }
 }
 
-// False when there was nothing to do, or no time for it.
+// False when there was no time for all.
 bool CSweepPlanner::DoInTime(const std::vector<ScanItem>& items, double end_time) {
   for (const ScanItem& item : items) {
     double now = GetNowTime();
@@ -62,7 +66,7 @@ bool CSweepPlanner::DoInTime(const std::vector<ScanItem>& items, double end_time
     if (OutOfTime(end_time)) return false;
     BookCompletion(item, now);
   }
-  return !items.empty();
+  return true;
 }
 
 bool CSweepPlanner::RanTooRecently(const ScanItem& item, double now) const {
