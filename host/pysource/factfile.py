@@ -25,6 +25,7 @@ kSchema = (
                            depends, classes, imports, crc, PRIMARY KEY(file, scope, scan, scanned_file, scanned_scope))""",
     "CREATE INDEX file_by_stamp ON file(stamp)",
     "CREATE INDEX owed ON record(scanned_file) WHERE data IS NULL",
+    "CREATE INDEX taught ON record(scanned_file) WHERE scanned_file != file AND stamp IS NOT NULL",
 )
 
 

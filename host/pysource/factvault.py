@@ -13,7 +13,7 @@ import os
 import sqlite3
 import time
 
-from pysource import factfile
+from pysource import factfile, namefacts
 from pysource.factfile import Checksum, Verified
 from vexabase import location
 from vexabase.destroyable import CDestroyable
@@ -241,6 +241,14 @@ class CFactVault(CDestroyable):
         rows = self._ReadRecords(view, f"AND scan = ? AND length({column}) > 0", scan_name) if view else ()
         place = kRecordColumns.split(", ").index(column)
         return [row[place] for row in rows]
+
+    @_NeverFailing(list)
+    def FindTaught(self, loc):
+        """The scopes of other files about which scans of this one have stored something."""
+        rows = self._Execute(
+            "SELECT DISTINCT file, scope FROM record INDEXED BY taught WHERE scanned_file != file AND stamp IS NOT NULL"
+            " AND scanned_file = (SELECT id FROM file WHERE url = ?)", _UrlOf(loc))
+        return [namefacts.NormalizedScope(self._GetLoc(file_id), scope) for file_id, scope in rows.fetchall()]
 
     @_NeverFailing(list)
     def GetOwedRecords(self):

@@ -6,6 +6,7 @@
 
 Paths are absolute or relative to the project's folder. Lines count from 1, columns from 0, in characters.
 """
+import collections
 import errno
 import math
 import os
@@ -185,9 +186,18 @@ class CWorkspace:
         mgr.fInfoCache._GetPerFile(loc, True)  # while there is no buffer: with one, nothing stored would be read
         buffer = mgr.fCacheMgr.fBuffers[loc] = bufferstore.CBufferStore(loc)
         buffer.LeaveSavePoint()
+        self._OutdateAnswers([loc])
         # From now on its scans know what they rest on. Behind the single scopes: questions don't wait for a whole file.
         mgr.fSweepPlanner.AddScopesToSecondaryQueue([namefacts.WildcardScope(loc)], False)
         return buffer
+
+    def _OutdateAnswers(self, locations):
+        """For files of another text. Answers outlive the facts behind them, and the cache tells only of facts that it holds."""
+        scopes = collections.defaultdict(set)
+        for loc in locations:
+            for scope in [namefacts.WildcardScope(loc), *self.fManager.fFactVault.FindTaught(loc)]:
+                scopes[scope.loc].add(scope)
+        self.fManager.fInfoCache._EmitScopesModified(dict(scopes))
 
     def _MoveEditedLine(self, analysis):
         if self._fEdited not in (None, analysis):
@@ -224,6 +234,7 @@ class CWorkspace:
         mgr.fCacheMgr.DropAnalysis(loc)
         buffer.ReachSavePoint(mgr.fSavableMgr.RenewModTime(loc))
         buffer.destroy()
+        self._OutdateAnswers([loc])
         self._fRescans.QueueWhole([loc])  # single scopes never make a file count as scanned
 
     def Refresh(self):
@@ -255,8 +266,7 @@ class CWorkspace:
         for loc in changed:
             mgr.fCacheMgr.DropAnalysis(loc)
         mgr.fSavableMgr.AnnounceChanges(changes)
-        # Answers outlive the facts that they were made of, and the cache tells only of files of which it still holds some.
-        mgr.fInfoCache._EmitScopesModified({loc: {namefacts.WildcardScope(loc)} for loc in changed})
+        self._OutdateAnswers(changed)
         self._fRescans.QueueWhole(changed)  # the cache asks only for the files of which it holds something
 
     # ---- questions. They are answered at once, from what is known and what can be scanned in a question's time.

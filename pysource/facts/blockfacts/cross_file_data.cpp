@@ -244,9 +244,6 @@ static bool IsIrreplaceable(const CBlockFacts& info) {
 void _CCrossFileData::Trim(Py_ssize_t count) {
   if (count < 0) count = std::max<Py_ssize_t>(_fActiveScopeTrimCount, 0);
   if (Held().Length() < count) return;
-  // Answers outlive the records that they were made of. Once those are forgotten, nobody could tell that the scans
-  // which taught these scopes have found something else.
-  ChangedDict taught = ChangedDict::New();
   while (Held().Length() > count * 3 / 4) {
     auto [scope, records] = Held().PopLastItem<CBlockFacts>();
     FactsKeys forgotten;
@@ -255,8 +252,5 @@ void _CCrossFileData::Trim(Py_ssize_t count) {
       else if (!NeedsScan(key)) forgotten.Add(key);
     }
     RemoveInfoKeySet(forgotten);
-    for (const FactsKey& key : forgotten)
-      if (key->scanned_scope != key->for_scope) _AddToChangedDict(taught, key->for_scope);
   }
-  if (!taught.empty()) Cache()._EmitScopesModified(taught);
 }
