@@ -61,7 +61,8 @@ static String JoinScanNames(const std::set<std::string>& names) {
 
 void CInfoCacheImpl::NoteUnsavedScopesRead(const py::Ref<CScope>& scanned_scope, const String& scan_name,
                                            const ScopeSet& scopes) {
-  Index().NoteScanWithoutRecord(BlockFactsKey(WildcardScope(scanned_scope->loc), scan_name, scanned_scope), scopes);
+  const py::Ref<CScope> whole_file = WildcardScope(scanned_scope.For("loc").loc);
+  Index().NoteScanWithoutRecord(BlockFactsKey(whole_file, scan_name, scanned_scope), scopes);
 }
 
 void CInfoCacheImpl::ChangeScansDone(const Location& loc, const String& scan_name, bool done,
