@@ -27,8 +27,9 @@ bool CSingleScopeSecondaryScanner::_ScanForSetAttr(const String& name, CInferCon
   if (dot < 0 || !IsSingleNameToken(name.view().substr(dot + 1))) return false;
   const String attribute(name.view().substr(dot + 1));
   SubContext ctx(parent_ctx);
-  const std::optional<Answers> objects = _ResolveInThisScope(name.view().substr(0, dot), true, ctx);
+  std::optional<Answers> objects = _ResolveInThisScope(name.view().substr(0, dot), true, ctx);
   if (!objects) return true;
+  Engine().OpenHints(*objects, ctx);
 
   std::vector<std::pair<py::Ref<CScope>, bool>> targets;  // and whether the name is one of the scope's instance names
   for (const Answer& object : *objects) {
