@@ -6,7 +6,9 @@
 
 class TokenJoiner {
  public:
-  explicit TokenJoiner(std::string& out) : out_(out), begin_(out.size()) {}
+  // Names in other scripts are words, too; but not to callers who rely on texts joined by ASCII alone.
+  explicit TokenJoiner(std::string& out, bool ascii_words_only = false)
+      : out_(out), begin_(out.size()), word_bits_(ascii_words_only ? 0 : 0x80) {}
 
   void Add(std::string_view token) {
     size_t start = out_.size();
@@ -30,11 +32,12 @@ class TokenJoiner {
   }
 
  private:
-  static bool IsWordByte(char c) {  // other scripts are written in bytes from 0x80 on
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c & 0x80;
+  bool IsWordByte(char c) const {  // other scripts are written in bytes from 0x80 on
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c & word_bits_;
   }
 
   std::string& out_;
   size_t begin_;
+  int word_bits_;
   bool after_word_ = false;
 };

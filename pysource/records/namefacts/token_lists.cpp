@@ -14,7 +14,7 @@ py::Object JoinTokens(PyObject* toks) {
     return py::ViewBytes(utf8.get()).starts_with('#') ? py::MakeBytes("") : utf8;
   }
   std::string text;
-  TokenJoiner joiner(text);
+  TokenJoiner joiner(text, /*ascii_words_only=*/true);
   for (Py_ssize_t i = 0; i < count; ++i) {
     PyObject* token = PyList_GET_ITEM(tokens.get(), i);
     if (py::Length(token)) joiner.Add(py::ViewBytes(AsUtf8(token).get()));
