@@ -82,8 +82,8 @@ class CFactVault(CDestroyable):
         self._fSkippedTimes = {}  # location -> the time at which a save was skipped
         self._fDeletions = []  # keys. These three wait for the lock
         self._fRead = {}  # (scanned location, whether all of it was) -> {location: whether it is still as it was read}
-        self._fOurMark = os.urandom(4)  # on what our own scans have read
         self._fChanged = []  # the URLs of files that have changed, though no new version of them is stored
+        self._fOurMark = os.urandom(4)  # on what our own scans have read
         self._fIds, self._fLocs = {}, {}
         self._fDataVersion = self._fLastStamp = None  # when we last looked for others' writes
         self._fNextTry = self._fCompanyUntil = 0.0
