@@ -49,9 +49,10 @@ def IsBusy(error):
 
 
 def GetDefaultPath(py_config):
-    """One for each installation and analysed Python."""
+    """One for each installation and analysed Python. Without a home there is none."""
     name = Checksum((config.kPackagesDir, py_config.version_triple, py_config.fPlatform))
-    return os.path.join(config.GetUserCacheDir(), "analysis", f"{name:08x}.db")
+    cache = config.GetUserCacheDir()
+    return kInMemory if cache.startswith("~") else os.path.join(cache, "analysis", f"{name:08x}.db")
 
 
 def GetFormat(py_config):

@@ -7,6 +7,8 @@ import stat
 
 kCodingLine = re.compile(rb"(?:[ \t\f]*(?:#[^\r\n]*)?(?:\r\n?|\n))??[ \t\f]*#[^\r\n]*?coding[:=][ \t]*([-\w.]+)")
 kLineEnd = re.compile(rb"\r\n?|\n")
+kMaxSize = 1 << 28
+kMaxUntold = 1 << 20  # of a file that has no size, as those in /proc, some of which never end
 
 
 def NormalizeLineEnds(text):
@@ -17,8 +19,8 @@ def ReadSource(path):
     """Raises OSError for what can't be read, ValueError for what is no text. Bad bytes are replaced."""
     data = _ReadBytes(path)
     if b"\0" in data:
-        raise ValueError(f"Not a source file: {path!r}")
-    return NormalizeLineEnds(data.decode(_FindEncoding(data), "replace"))
+        raise _NotSource(path)
+    return _Decode(data)
 
 
 def WriteSource(path, text):
@@ -33,18 +35,38 @@ def WriteSource(path, text):
         os.makedirs(os.path.dirname(path), exist_ok=True)
     line_end = found[0].decode() if (found := kLineEnd.search(old)) else "\n"
     encoding = "utf-8-sig" if old.startswith(codecs.BOM_UTF8) else _FindEncoding(text.encode(errors="replace"))
-    try:
-        data = text.replace("\n", line_end).encode(encoding)
-    except UnicodeError as error:
-        raise ValueError(f"The text can't be written as {encoding}: {path!r}") from error
+    data = _Encode(text, encoding, line_end)
+    if data is None:
+        raise ValueError(f"The text can't be written as {encoding}: {path!r}")
     _Replace(path, data, mode)
 
 
 def _ReadBytes(path):
     with open(path, "rb", buffering=0, opener=lambda name, flags: os.open(name, flags | os.O_NONBLOCK)) as file:
-        if not stat.S_ISREG(os.fstat(file.fileno()).st_mode):  # reading a pipe might never end
-            raise ValueError(f"Not a source file: {path!r}")
-        return file.readall()
+        status, data = os.fstat(file.fileno()), None
+        if stat.S_ISREG(status.st_mode) and status.st_size <= kMaxSize:  # reading a pipe might never end
+            data = file.readall() if status.st_size else file.read(kMaxUntold)
+    if data is None:  # the kernel's log gives that when it has nothing new
+        raise _NotSource(path)
+    return data
+
+
+def _NotSource(path):
+    return ValueError(f"Not a source file: {path!r}")
+
+
+def _Decode(data):
+    return NormalizeLineEnds(data.decode(_FindEncoding(data), "replace"))
+
+
+def _Encode(text, encoding, line_end):
+    """None when it wouldn't be read as it was typed: some codings write even the line that names them in other bytes."""
+    try:
+        data = text.replace("\n", line_end).encode(encoding)
+    except UnicodeError:
+        return None
+    holds = _Decode(data) == text and b"\0" not in data and data.count(line_end.encode()) == text.count("\n")
+    return data if holds else None
 
 
 def _FindEncoding(data):

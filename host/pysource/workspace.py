@@ -46,7 +46,7 @@ class CWorkspace:
         self._fRescans = rescans.CRescans(self.fManager)
         self._fSymbols = symbols.CSymbolIndex(self.fManager)
         self._fHelper = None
-        if helper and database != factfile.kInMemory:
+        if helper and self.fManager.fFactVault.fPath != factfile.kInMemory:
             self._StartHelper(python and os.fspath(python))
 
     def _StartHelper(self, python):

@@ -134,6 +134,17 @@ def test_the_default_database_is_its_owner_s_and_made_when_needed(open_workspace
     assert {stat.S_IMODE(path.stat().st_mode) for path in cache.rglob("*")} == {0o700, 0o600}
 
 
+def test_without_a_home_the_database_is_held_in_memory(open_workspace, tmp_path, monkeypatch):
+    import config
+    monkeypatch.setenv("VEXA_TYPESHED", config.GetTypeshedDir())
+    monkeypatch.delenv("VEXA_CACHE", raising=False)
+    monkeypatch.delenv("XDG_CACHE_HOME", raising=False)
+    monkeypatch.setattr(os.path, "expanduser", lambda path: path)
+    monkeypatch.chdir(tmp_path)
+    assert is_right(open_workspace(FILES, database=None, helper=True))
+    assert {path.name for path in tmp_path.iterdir()} == set(FILES)
+
+
 def test_a_writer_whose_view_another_has_left_behind_is_declined_until_it_is_told(open_workspace, own_database):
     w = open_workspace(database=own_database)
     ours, theirs = w.fManager.fFactVault, factvault.CFactVault(own_database, w.fManager)

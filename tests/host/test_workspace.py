@@ -42,6 +42,9 @@ def test_a_bad_question_is_one_error_and_the_next_is_answered(open_workspace, tm
     (tmp_path / "circle").symlink_to(tmp_path)
     (tmp_path / "knot.py").symlink_to("knot.py")
     (tmp_path / "folder.py").mkdir()
+    (tmp_path / "log.py").symlink_to("/proc/kmsg")
+    with open(tmp_path / "huge.py", "w") as file:
+        file.truncate(1 << 42)
     w = open_workspace({"main.py": "import pipe, binary, knot, folder, odd\nx = odd.s\n", "binary.py": bytes(range(256)),
                         "odd.py": b"# coding: nonsense\ns = '\xff'\n", "notes.txt": "", os.fsdecode(b"\xff.py"): "y = 1\n",
                         os.fsdecode(b"\xfe%FF/__init__.py"): "class y2: pass\n"})
@@ -53,6 +56,8 @@ def test_a_bad_question_is_one_error_and_the_next_is_answered(open_workspace, tm
             (lambda: w.Complete("binary.py", 1, 0), ValueError, "binary.py"),
             (lambda: w.Complete("pipe.py", 1, 0), ValueError, "pipe.py"),
             (lambda: w.Complete("folder.py", 1, 0), OSError, "folder.py"),
+            (lambda: w.Complete("log.py", 1, 0), (ValueError, OSError), "log.py"),
+            (lambda: w.Complete("huge.py", 1, 0), ValueError, "huge.py"),
             (lambda: w.Complete("knot.py", 1, 0), OSError, "knot.py"),
             (lambda: w.Complete("main.py", 0, 0), ValueError, "line 0"),
             (lambda: w.Resolve("main.py", 4, "x"), ValueError, "line 4"),
@@ -91,14 +96,21 @@ def test_saving_keeps_encoding_line_ends_mode_and_links(open_workspace, tmp_path
     assert what(w, "main.py", 1, "é") == "str"
 
 
+@pytest.mark.parametrize("coding, text", [
+    ("ascii", "é = 1"), ("mac_arabic", "x = 1"), ("unicode_escape", "x = 1"), ("raw_unicode_escape", r"x = '\u0041'"), ("utf-8", "\0")])
+def test_what_wouldnt_be_read_as_it_was_typed_isnt_written(open_workspace, tmp_path, coding, text):
+    w = open_workspace({"main.py": (old := f"# coding: {coding}\n")}, scan=False, database=":memory:")
+    w.Edit("main.py", f"{old}{text}\n")
+    with pytest.raises(ValueError, match=f"can't be written as {coding}"):
+        w.Save("main.py")
+    assert (tmp_path / "main.py").read_text() == old
+
+
 def test_a_save_that_fails_keeps_the_file_and_the_buffer(open_workspace, tmp_path, monkeypatch):
     def disk_full(descriptor):
         raise OSError(errno.ENOSPC, "full")
-    old = "# coding: ascii\nx = 1\n"
+    old = "x = 1\n"
     w = open_workspace({"main.py": old})
-    w.Edit("main.py", old + "é = 1\n")
-    with pytest.raises(ValueError, match="can't be written as ascii"):
-        w.Save("main.py")
     w.Edit("main.py", old + "y = 1\n")
     with monkeypatch.context() as patch, pytest.raises(OSError, match="full"):
         patch.setattr(os, "fsync", disk_full)
