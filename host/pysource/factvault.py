@@ -13,8 +13,9 @@ import os
 import sqlite3
 import time
 
-from pysource import factfile, namefacts
+from pysource import factfile, namefacts, readings
 from pysource.factfile import Checksum, Verified
+from pysource.readings import COwed
 from vexabase import location
 from vexabase.destroyable import CDestroyable
 
@@ -27,16 +28,13 @@ kCompanyLasts = 30.0  # seconds for which another process that wrote is expected
 # A row of the table `file`. Each write gives it a stamp above all others. Without an id there is no row yet. For a file that
 # isn't there, as far as we know, scans_done is None.
 CFileRow = collections.namedtuple("CFileRow", "id url mtime stamp scans_done eol tokens")
-COwed = collections.namedtuple("COwed", "loc scanned_loc scanned_scope key")
 
-kModuleUrl = "vexa:module/"  # and a name: all modules of that name, also those that don't exist yet
 kFileColumns = "id, url, mtime, stamp, scans_done, eol, tokens, crc"
 kRecordColumns = "file, scope, scan, scanned_file, scanned_scope, data, depends, classes, imports, crc"
 kInView = "file = ? AND stamp <= ? AND data IS NOT NULL"
 kByKey = "file = ? AND scope = ? AND scan = ? AND scanned_file = ? AND scanned_scope = ?"
 kMakeOwed = "UPDATE record SET data = NULL, depends = NULL, classes = NULL, imports = NULL, crc = NULL"
-kSaveRead = """INSERT INTO record(file, scope, scan, scanned_file, scanned_scope, data) VALUES (?, '*', ':read', ?, '*', ?)
-    ON CONFLICT DO UPDATE SET data = excluded.data WHERE data IS NOT excluded.data AND (? OR excluded.data IS NULL)"""
+kForgive = f"DELETE FROM record WHERE {kByKey} AND data IS NULL"
 # A row that stays the same keeps its stamp, and with it its place in the views of others.
 kSaveRecord = f"""INSERT INTO record({kRecordColumns}, stamp) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
     ON CONFLICT DO UPDATE SET (data, depends, classes, imports, crc, stamp) =
@@ -80,10 +78,8 @@ class CFactVault(CDestroyable):
         self._fViews = {}  # location -> CFileRow
         self._fOutdated = set()  # the locations whose views another has left behind
         self._fSkippedTimes = {}  # location -> the time at which a save was skipped
-        self._fDeletions = []  # keys. These three wait for the lock
-        self._fRead = {}  # (scanned location, whether all of it was) -> {location: whether it is still as it was read}
-        self._fChanged = []  # the URLs of files that have changed, though no new version of them is stored
-        self._fOurMark = os.urandom(4)  # on what our own scans have read
+        self._fDeletions = []  # keys; they wait for the lock
+        self.fReadings = readings.CReadings(self, mgr)
         self._fIds, self._fLocs = {}, {}
         self._fDataVersion = self._fLastStamp = None  # when we last looked for others' writes
         self._fNextTry = self._fCompanyUntil = 0.0
@@ -96,14 +92,18 @@ class CFactVault(CDestroyable):
             self._fFile.Close()
         self._fMgr = self._fViews = self._fIds = self._fLocs = None
 
-    def _Execute(self, statement, *values):
+    def Execute(self, statement, *values):
         if self._fFile is None:
             self._fFile = factfile.CFactFile(self.fPath, factfile.GetFormat(self._fMgr.fPyConfig))
             self._fLastStamp = self._GetLastStamp()
         return self._fFile.fConnection.execute(statement, values)
 
+    def ExecuteMany(self, statement, rows):
+        """Within a transaction."""
+        self._fFile.fConnection.executemany(statement, rows)
+
     def _GetLastStamp(self):
-        stamp = self._Execute("SELECT max(stamp) FROM file").fetchone()[0] or 0
+        stamp = self.Execute("SELECT max(stamp) FROM file").fetchone()[0] or 0
         if not isinstance(stamp, int):
             raise factfile.CDamaged("a stamp is no number")
         return stamp
@@ -128,14 +128,14 @@ class CFactVault(CDestroyable):
 
     def _ReadFileRow(self, loc):
         url = _UrlOf(loc)
-        row = self._Execute(f"SELECT {kFileColumns} FROM file WHERE url = ?", url).fetchone()
+        row = self.Execute(f"SELECT {kFileColumns} FROM file WHERE url = ?", url).fetchone()
         return CFileRow(*Verified(row)) if row else CFileRow(None, url, None, 0, None, None, None)
 
     def _WriteFileRow(self, row):
         if row.id is None:
-            row = row._replace(id=self._Execute("INSERT INTO file(url) VALUES (?)", row.url).lastrowid)
-        self._Execute("UPDATE file SET (mtime, stamp, scans_done, eol, tokens, crc) = (?, ?, ?, ?, ?, ?) WHERE id = ?",
-                      *row[2:], Checksum(tuple(row)), row.id)
+            row = row._replace(id=self.Execute("INSERT INTO file(url) VALUES (?)", row.url).lastrowid)
+        self.Execute("UPDATE file SET (mtime, stamp, scans_done, eol, tokens, crc) = (?, ?, ?, ?, ?, ?) WHERE id = ?",
+                     *row[2:], Checksum(tuple(row)), row.id)
         return row
 
     def _GetView(self, loc):
@@ -152,16 +152,16 @@ class CFactVault(CDestroyable):
         view = self._GetView(loc)
         return view if view.id is not None and view.mtime == mtime else None
 
-    def _GetId(self, loc):
+    def GetId(self, loc):
         """Within a transaction."""
         if loc not in self._fIds:
             row = self._ReadFileRow(loc)
             self._fIds[loc] = row.id or self._WriteFileRow(row).id
         return self._fIds[loc]
 
-    def _GetLoc(self, file_id):
+    def GetLoc(self, file_id):
         if file_id not in self._fLocs:
-            row = self._Execute(f"SELECT {kFileColumns} FROM file WHERE id = ?", file_id).fetchone()
+            row = self.Execute(f"SELECT {kFileColumns} FROM file WHERE id = ?", file_id).fetchone()
             if row is None:
                 raise factfile.CDamaged("a record names a file that isn't there")
             self._fLocs[file_id] = _LocationOf(CFileRow(*Verified(row)))
@@ -180,7 +180,7 @@ class CFactVault(CDestroyable):
         view = self._GetViewAt(loc, mtime)
         if view is None:
             return (), ()
-        rows = self._Execute(f"SELECT scope FROM record WHERE {kInView} AND scan = ?", view.id, view.stamp, scan_name)
+        rows = self.Execute(f"SELECT scope FROM record WHERE {kInView} AND scan = ?", view.id, view.stamp, scan_name)
         return [name for name, in rows], ()
 
     @_NeverFailing(dict)
@@ -188,7 +188,7 @@ class CFactVault(CDestroyable):
         primary, done = self._fMgr.fPrimaryScanName, {}
         for loc, mtime in mtimes.items():
             view = self._GetViewAt(loc, mtime) if mtime > kLastSpecialTime else None
-            if view and (primary not in view.scans_done or self._Execute(
+            if view and (primary not in view.scans_done or self.Execute(
                     f"SELECT 1 FROM record WHERE {kInView} AND scope = '' AND scan = ?", view.id, view.stamp, primary).fetchone()):
                 done[loc] = (view.scans_done, view.eol)
         return done
@@ -210,7 +210,7 @@ class CFactVault(CDestroyable):
         return [self._MakeRecordTuple(loc, row) for row in rows if row[2] in scan_names]
 
     def _ReadRecords(self, view, condition="", *values):
-        return [Verified(row) for row in self._Execute(
+        return [Verified(row) for row in self.Execute(
             f"SELECT {kRecordColumns} FROM record WHERE {kInView} {condition} ORDER BY scope, scan, rowid",
             view.id, view.stamp, *values)]
 
@@ -219,8 +219,8 @@ class CFactVault(CDestroyable):
         scopes_seen = dep_mtimes = resolved_imports = None
         if depends:
             scopes_seen, dep_mtimes, resolved_imports = self._fMgr.fInfoCache.fInfoSerializer.DeserializeDepends(
-                loc, file_id, depends, self._GetLoc, self._fLocs)
-        scanned_loc = loc if scanned_id == file_id else self._GetLoc(scanned_id)
+                loc, file_id, depends, self.GetLoc, self._fLocs)
+        scanned_loc = loc if scanned_id == file_id else self.GetLoc(scanned_id)
         return (loc, scope, scan, scanned_loc, scanned_scope, (scopes_seen, dep_mtimes), classes, imports, data, -1,
                 resolved_imports)
 
@@ -245,15 +245,16 @@ class CFactVault(CDestroyable):
     @_NeverFailing(list)
     def FindTaught(self, loc):
         """The scopes of other files about which scans of this one have stored something."""
-        rows = self._Execute(
-            "SELECT DISTINCT file, scope FROM record INDEXED BY taught WHERE scanned_file != file AND stamp IS NOT NULL"
+        rows = self.Execute(
+            "SELECT DISTINCT file, scope FROM record INDEXED BY taught WHERE scanned_file != file"
             " AND scanned_file = (SELECT id FROM file WHERE url = ?)", _UrlOf(loc))
-        return [namefacts.NormalizedScope(self._GetLoc(file_id), scope) for file_id, scope in rows.fetchall()]
+        return [namefacts.NormalizedScope(self.GetLoc(file_id), scope) for file_id, scope in rows.fetchall()]
 
     @_NeverFailing(list)
     def GetOwedRecords(self):
-        rows = self._Execute("SELECT file, scope, scan, scanned_file, scanned_scope FROM record INDEXED BY owed WHERE data IS NULL")
-        return [COwed(self._GetLoc(key[0]), self._GetLoc(key[3]), key[4], key) for key in rows.fetchall()]
+        rows = self.Execute("SELECT file, scope, scan, scanned_file, scanned_scope FROM record INDEXED BY owed WHERE data IS NULL")
+        owed = [COwed(self.GetLoc(key[0]), self.GetLoc(key[3]), key[4], kForgive, key) for key in rows.fetchall()]
+        return owed + self.fReadings.GetOwed()
 
     def GetVersion(self):
         """Another value behind each write, ours or another's."""
@@ -283,14 +284,13 @@ class CFactVault(CDestroyable):
         if time.monotonic() < self._fNextTry:
             raise _CStillBusy
         if not (self._fFile and self._fFile.fConnection.in_transaction):
-            self._Execute("BEGIN IMMEDIATE")
+            self.Execute("BEGIN IMMEDIATE")
         connection = self._fFile.fConnection
         try:
             connection.execute("SAVEPOINT write")
             stamp, views = self._GetLastStamp() + 1, {}
             self._CarryOutDeletions(stamp, views)
-            self._SaveWhatWasRead()
-            self._OweScansThatRead(self._fChanged)
+            self.fReadings.WriteWhatWaits()
             yield stamp, views
             connection.execute("RELEASE write")
         except BaseException:
@@ -305,13 +305,13 @@ class CFactVault(CDestroyable):
         self._fViews.update(views)
 
     def _ForgetWhatWaits(self):
-        for waiting in (self._fDeletions, self._fRead, self._fChanged):
-            waiting.clear()
+        self._fDeletions.clear()
+        self.fReadings.ForgetWhatWaits()
 
     @_NeverFailing(lambda: None)
     def Flush(self):
         """Writes what waits."""
-        if self._fDeletions or self._fRead or self._fChanged:
+        if self._fDeletions or self.fReadings.IsWaiting():
             with self._Transaction():
                 pass
 
@@ -335,11 +335,11 @@ class CFactVault(CDestroyable):
             if row is None:
                 return False
             if row.mtime != mtime or (tokens and not _ListedTokens(tokens).startswith(_ListedTokens(row.tokens))):
-                row = self._DropVersion(row)
+                row = self._DropVersion(loc, row)
             row = views[loc] = self._WriteFileRow(
                 row._replace(mtime=mtime, stamp=stamp, scans_done=scans_done or "", eol=eol_checksum, tokens=tokens or row.tokens))
             self._fIds[loc] = row.id
-            self._fFile.fConnection.executemany(kSaveRecord, [self._MakeRecordRow(row.id, stamp, *record) for record in records])
+            self.ExecuteMany(kSaveRecord, [self._MakeRecordRow(row.id, stamp, *record) for record in records])
         return True
 
     def _MakeRecordRow(self, file_id, stamp, loc, scope, scan, scanned_loc, scanned_scope, seen, classes, imports, data, _,
@@ -347,8 +347,8 @@ class CFactVault(CDestroyable):
         depends = b""
         if seen[0] is not None or resolved_imports:
             depends = self._fMgr.fInfoCache.fInfoSerializer.SerializeDepends(
-                loc, file_id, *seen, resolved_imports, self._GetId, self._fIds)
-        scanned_id = file_id if scanned_loc is loc else self._GetId(scanned_loc)
+                loc, file_id, *seen, resolved_imports, self.GetId, self._fIds)
+        scanned_id = file_id if scanned_loc is loc else self.GetId(scanned_loc)
         values = (file_id, scope, scan, scanned_id, scanned_scope, data, depends, classes, imports)
         return (*values, Checksum(values), stamp)
 
@@ -359,8 +359,11 @@ class CFactVault(CDestroyable):
             if None in rows.values():
                 return False
             for loc, row in rows.items():
-                scans_done = "" if loc.DoesResourceExist() else None
-                views[loc] = self._WriteFileRow(self._DropVersion(row)._replace(stamp=stamp, scans_done=scans_done))
+                row = self._DropVersion(loc, row)
+                if not loc.DoesResourceExist():
+                    self.fReadings.ForgetReader(row.id)
+                    row = row._replace(scans_done=None)
+                views[loc] = self._WriteFileRow(row._replace(stamp=stamp))
         for loc in locations:
             self._fSkippedTimes.pop(loc, None)
         return True
@@ -370,13 +373,12 @@ class CFactVault(CDestroyable):
         if self._GetView(loc).mtime not in (None, self._fMgr.fSavableMgr.GetLastModTime(loc)):
             self.ClearInfoForFiles([loc])
 
-    def _DropVersion(self, row):
+    def _DropVersion(self, loc, row):
         """What other files taught this one becomes owed: they count as scanned, so nothing else would bring it back."""
         if row.id is not None:
-            self._Execute("DELETE FROM record WHERE file = ? AND scanned_file = file", row.id)
-            self._Execute(f"{kMakeOwed} WHERE file = ?", row.id)
-        if row.scans_done is None:  # modules that come while we run are announced; so our own scans know of this one
-            self._OweScansThatRead(_GetTraces(row.url), but_ours=True)
+            self.Execute("DELETE FROM record WHERE file = ? AND scanned_file = file", row.id)
+            self.Execute(f"{kMakeOwed} WHERE file = ?", row.id)
+        self.fReadings.OweScansThatRead(loc, is_new=row.scans_done is None)
         return row._replace(mtime=None, scans_done="", eol=None, tokens=None)
 
     def DeleteRecords(self, keys):
@@ -390,7 +392,7 @@ class CFactVault(CDestroyable):
         for loc, keys in by_file.items():
             view, row = self._GetView(loc), self._ReadFileRow(loc)
             deleted = [scan for scope, scan, scanned_loc, scanned_scope in keys if row.id and self._DeleteRecord(
-                (row.id, scope, scan, self._GetId(scanned_loc), scanned_scope), view.stamp)]
+                (row.id, scope, scan, self.GetId(scanned_loc), scanned_scope), view.stamp)]
             if deleted:
                 # Without one of its primary records the file isn't scanned, and the user may quit without saving.
                 scans_done = "" if self._fMgr.fPrimaryScanName in deleted else row.scans_done
@@ -404,54 +406,29 @@ class CFactVault(CDestroyable):
 
     def _DeleteRecord(self, key, last_stamp):
         change = "DELETE FROM record" if key[2] == self._fMgr.fPrimaryScanName else kMakeOwed
-        return self._Execute(f"{change} WHERE {kByKey} AND stamp <= ? AND data IS NOT NULL", *key, last_stamp).rowcount
+        return self.Execute(f"{change} WHERE {kByKey} AND stamp <= ? AND data IS NOT NULL", *key, last_stamp).rowcount
 
     def _OweOrphans(self, file_id):
         """Only scopes with a primary record are ever read, so what other files taught the rest would be lost."""
-        self._Execute(f"{kMakeOwed} WHERE file = ?1 AND scanned_file != file AND scope NOT IN"
-                      " (SELECT scope FROM record WHERE file = ?1 AND scan = ?2)", file_id, self._fMgr.fPrimaryScanName)
+        self.Execute(f"{kMakeOwed} WHERE file = ?1 AND scanned_file != file AND scope NOT IN"
+                     " (SELECT scope FROM record WHERE file = ?1 AND scan = ?2)", file_id, self._fMgr.fPrimaryScanName)
 
     @_NeverFailing(lambda: None)
     def ForgiveOwedRecords(self, records):
-        """What was to be learned is gone. What was read stays known: another process may have made it owed, for unsaved text."""
+        """What was to be learned is gone. Who has read what stays known, since another process may have made it owed."""
         with self._Transaction():
             for record in records:
-                self._Execute(f"DELETE FROM record WHERE {kByKey} AND data IS NULL AND stamp IS NOT NULL", *record.key)
-                self._Execute(f"UPDATE record SET data = x'' WHERE {kByKey} AND data IS NULL", *record.key)
-
-    # ---- what scans have read
-
-    def NoteRead(self, scanned_loc, times, imports, whole_file):
-        """A derived scan has read these files, and followed imports of these names, whether or not it learned anything."""
-        buffers, cache = self._fMgr.fCacheMgr.fBuffers, self._fMgr.fInfoCache
-        read = {loc: loc is scanned_loc or (time >= 0 and time == cache.GetDiskModTimeUsed(loc) and scanned_loc not in buffers)
-                for loc, time in times.items()}
-        for name in filter(None, {part for import_name in imports for part in import_name.split(".")}):
-            read[location.CreateFromUrl(kModuleUrl + location.Escape(name))] = True
-        self._fRead[scanned_loc, whole_file] = read | self._fRead.get((scanned_loc, whole_file), {})
-
-    def _SaveWhatWasRead(self):
-        for (scanned_loc, whole_file), read in self._fRead.items():
-            scanned_id = self._GetId(scanned_loc)
-            if whole_file:  # what was owed is done, and what isn't read any more needn't be known
-                self._Execute("DELETE FROM record INDEXED BY owed WHERE data IS NULL AND scanned_file = ? AND stamp IS NULL", scanned_id)
-            self._fFile.fConnection.executemany(
-                kSaveRead, [(self._GetId(loc), scanned_id, self._fOurMark if holds else None, whole_file) for loc, holds in read.items()])
+                self.Execute(record.forgiving, *record.key)
 
     def NoteEdited(self, loc):
-        self._fChanged.append(_UrlOf(loc))
+        self.fReadings.NoteChanged(loc)
         self.Flush()
 
     def NoteModules(self, locations):
         """Modules that came or went."""
         for loc in locations:
-            self._fChanged += _GetTraces(_UrlOf(loc))
+            self.fReadings.NoteModule(loc)
         self.ClearInfoForFiles([loc for loc in locations if not loc.DoesResourceExist()])
-
-    def _OweScansThatRead(self, urls, but_ours=False):
-        for url in urls:
-            self._Execute(f"{kMakeOwed} WHERE file = (SELECT id FROM file WHERE url = ?) AND scope = '*' AND scan = ':read'"
-                          " AND data IS NOT ?", url, self._fOurMark if but_ours else None)
 
     def DeleteProjectDataForFiles(self, locations, project_locs):
         """No record belongs to a project."""
@@ -474,12 +451,12 @@ class CFactVault(CDestroyable):
     def _FindOutdatedViews(self):
         if self._fFile is None or self._fFile.fPath == factfile.kInMemory:
             return
-        version = self._Execute("PRAGMA data_version").fetchone()[0]
+        version = self.Execute("PRAGMA data_version").fetchone()[0]
         if version == self._fDataVersion:
             return
         if self._fDataVersion is not None:
             self._fCompanyUntil = time.monotonic() + kCompanyLasts
-        for row in self._Execute(f"SELECT {kFileColumns} FROM file WHERE stamp > ?", self._fLastStamp or 0).fetchall():
+        for row in self.Execute(f"SELECT {kFileColumns} FROM file WHERE stamp > ?", self._fLastStamp or 0).fetchall():
             row = CFileRow(*Verified(row))
             loc = _LocationOf(row)
             if loc in self._fViews and self._fViews[loc].stamp != row.stamp:
@@ -494,12 +471,6 @@ class _CStillBusy(sqlite3.OperationalError):
 
 def _UrlOf(loc):
     return loc.fUrl.encode(errors="surrogatepass")
-
-
-def _GetTraces(url):
-    """What a scan has read that looked for this module, whether it was there or not: itself, its package, and its name."""
-    folder, _, name = url.removesuffix(b"/__init__.py").rpartition(b"/")
-    return [url, folder + b"/__init__.py", kModuleUrl.encode() + name.partition(b".")[0]]
 
 
 def _LocationOf(row):

@@ -72,7 +72,7 @@ def test_what_cant_be_a_database_is_left_as_it_is(open_workspace, tmp_path):
 def test_a_full_disk(open_workspace, tmp_path):
     limits = resource.getrlimit(resource.RLIMIT_FSIZE)
     w = open_workspace(FILES, scan=False, database=tmp_path / "full.db")
-    resource.setrlimit(resource.RLIMIT_FSIZE, (150_000, limits[1]))
+    resource.setrlimit(resource.RLIMIT_FSIZE, (200_000, limits[1]))
     try:
         w.Scan()
         w.Settle()

@@ -29,5 +29,6 @@ void _CSharedObjectsForSecondaryScanners::Init(py::Object ana_mgr) {
 }
 
 void _CSharedObjectsForSecondaryScanners::ReportWhatWasRead(const Location& scanned_loc, bool whole_file) const {
-  py::Ask<"NoteRead">(py::Attr<"fFactVault">(fAnalysisMgr), scanned_loc, fFilesRead, fImportsFollowed, whole_file);
+  py::Ask<"NoteRead">(py::Attr<"fReadings">(py::Attr<"fFactVault">(fAnalysisMgr)), scanned_loc, fFilesRead,
+                      fImportsFollowed, whole_file);
 }
