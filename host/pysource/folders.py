@@ -1,42 +1,59 @@
 """What folders hold. Modules are sought thousands of times, so each folder is listed once and no name is tried."""
+import itertools
 import os
+import time
 
+from fsquery import fsquery
 from vexabase import mime
 
 kSiteFolderNames = frozenset({"site-packages", "dist-packages"})
 kStubsSuffix = "-stubs"
+kState = (1, 2, 8, 9)  # to fsquery: the inode, its device, and when the names and the folder itself last changed
+kFineTick = 0.1  # seconds, more than between two times that a file system can tell apart
+kCoarseTick = 60.0  # where it has whole seconds, perhaps by another machine's clock
+kListedAnyway = 500  # folders at a time, in turn: not every file system keeps their times
 
 
 class CListing:
     """A folder that can't be read is empty. Pipes, devices and links that lead nowhere aren't there."""
+    __slots__ = ("fFiles", "fFolders", "fLinks", "fExtensions", "fIsEnvironment", "fExists", "fHangsOnOthers")
 
     def __init__(self, folder):
         self.fFiles = set()  # Python's sources and stubs
         self.fFolders = set()
+        self.fLinks = {}  # those of the folders that are links: where they lead
         self.fExtensions = set()  # the module names of compiled files
         self.fIsEnvironment = False
         self.fExists = True
+        self.fHangsOnOthers = False  # its own time doesn't tell of every change
         try:
             with os.scandir(folder) as entries:
                 for entry in entries:
                     self._Add(entry)
         except OSError:
             self.fExists = os.path.isdir(folder)
+            self.fHangsOnOthers = True
 
     def _Add(self, entry):
-        name = entry.name
+        name, is_link = entry.name, entry.is_symlink()
+        self.fHangsOnOthers |= is_link
         try:
             if entry.is_dir():
                 if name != "__pycache__" and not name.startswith("."):
                     self.fFolders.add(name)
+                    if is_link:
+                        self.fLinks[name] = os.path.realpath(entry.path)
             elif name.endswith(mime.kPythonSuffixes) and entry.is_file():
                 self.fFiles.add(name)
             elif name.endswith(".so"):
                 self.fExtensions.add(name.partition(".")[0])
             elif name == "pyvenv.cfg":
                 self.fIsEnvironment = True
-        except OSError:  # a circle of links
-            pass
+        except OSError:  # a circle of links, or an entry of no known kind
+            self.fHangsOnOthers = True
+
+    def GetContents(self):
+        return self.fFiles, self.fFolders, self.fLinks, self.fExtensions, self.fIsEnvironment, self.fExists
 
     def HasModule(self, name):
         return name + ".py" in self.fFiles or name + ".pyi" in self.fFiles or name in self.fExtensions
@@ -58,19 +75,39 @@ class CListing:
 class CListings(dict):
     """folder -> CListing, made when it is first asked for."""
 
+    def __init__(self):
+        super().__init__()
+        self._fStates = {}  # those of the folders that hold the same names for as long as their state is the same
+        self._fSources = {}  # the folders that were searched -> the paths of their sources
+
     def __missing__(self, folder):
+        state = _GetState(folder)  # before it is read: what changes meanwhile shows the next time
         listing = self[folder] = CListing(folder)
+        if state and not listing.fHangsOnOthers:
+            self._fStates[folder] = state
         return listing
 
     def Renew(self):
-        """Lists the known folders again; gives the source paths of the modules, stubs and packages that came or went."""
-        before = dict(self)
-        self.clear()
-        return sorted(os.path.join(folder, source) for folder, listing in before.items()
-                      for _, source in self[folder].GetImportables() ^ listing.GetImportables())
+        """Lists the folders again that may have changed; gives the source paths of the modules, stubs and packages that came or went."""
+        states = self._fStates
+        changed = fsquery.StatAndCompareFileSeq(list(states), kState, None, list(states.values()))
+        for folder in [*itertools.islice(states, kListedAnyway), *(folder for folder, _, _ in changed)]:
+            states.pop(folder, None)
+        came_or_went = []
+        for folder in [folder for folder in self if folder not in states]:
+            before, listing = self.pop(folder), self[folder]
+            if listing.GetContents() != before.GetContents():
+                self._fSources.clear()
+                came_or_went += [os.path.join(folder, source) for _, source in listing.GetImportables() ^ before.GetImportables()]
+        return sorted(came_or_went)
 
     def FindSources(self, top):
         """The paths of the Python files below a folder, sorted; without those of installed packages."""
+        if top not in self._fSources:
+            self._fSources[top] = self._SearchSources(top)
+        return self._fSources[top]
+
+    def _SearchSources(self, top):
         found, pending, linked = [], [top], [top]
         while pending:
             folder = pending.pop()
@@ -78,18 +115,27 @@ class CListings(dict):
             if listing.fIsEnvironment and folder != top:
                 continue
             found += [os.path.join(folder, name) for name in listing.fFiles]
-            below = [os.path.join(folder, name) for name in sorted(listing.fFolders - kSiteFolderNames)]
-            pending += [path for path in below if not os.path.islink(path) or _IsNewTarget(path, linked)]
+            for name in sorted(listing.fFolders - kSiteFolderNames):
+                if name not in listing.fLinks or _IsNewTarget(listing.fLinks[name], linked):
+                    pending.append(os.path.join(folder, name))
         return sorted(found)
+
+
+def _GetState(folder):
+    """None when a later change might not show in it."""
+    try:
+        state, = fsquery.StatFileSeq([folder], kState, None)
+    except UnicodeError:  # a name that fsquery doesn't take
+        return None
+    return state if state and state[2] < time.time() - (kFineTick if state[2] % 1 else kCoarseTick) else None
 
 
 def IsWithin(path, folder):
     return path == folder or path.startswith(os.path.join(folder, ""))
 
 
-def _IsNewTarget(link, trees):
-    """Whether a link leads to files that no other way reaches. If so, its target joins the trees."""
-    target = os.path.realpath(link)
+def _IsNewTarget(target, trees):
+    """Whether no other way reaches its files. If so, it joins the trees."""
     if any(IsWithin(target, tree) or IsWithin(tree, target) for tree in trees):
         return False
     trees.append(target)

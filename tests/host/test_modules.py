@@ -1,9 +1,10 @@
 """Which files an import leads to, and what the analysis is given as their text."""
 import os
+import time
 
 import pytest
 
-from pysource import managerimpl, pyconfig, stubs
+from pysource import folders, managerimpl, pyconfig, stubs
 from vexabase import location
 
 FILES = """
@@ -132,3 +133,39 @@ def test_two_writes_never_share_a_time(tmp_path):
         os.utime(path, (1, 1))
         times.add(location.CreateFromFilename(str(path)).GetLastModificationTime())
     assert len(times) == 5 and min(times) > 1
+
+
+def test_only_folders_that_may_have_changed_are_listed_again(tmp_path, monkeypatch):
+    def put(name, changed=0.5):
+        (tmp_path / name).parent.mkdir(parents=True, exist_ok=True)
+        (tmp_path / name).touch()
+        for folder in (tmp_path / name).parents[:name.count("/")]:
+            os.utime(folder, (changed, changed))
+
+    def find():
+        listed.clear()
+        listings.Renew()
+        return {os.path.relpath(path, tmp_path / "top") for path in listings.FindSources(str(tmp_path / "top"))}
+
+    listed, list_folder = [], os.scandir
+    monkeypatch.setattr(os, "scandir", lambda path: listed.append(os.path.basename(path)) or list_folder(path))
+    monkeypatch.setattr(folders, "kListedAnyway", 0)
+    put("top/a/one.py")
+    put("top/b/two.py")
+    put("other/three.py")
+    (tmp_path / "top/b/link").symlink_to(tmp_path / "later")
+    put("top/b/two.py")
+    listings = folders.CListings()
+    listings.FindSources(str(tmp_path / "top"))
+    assert (find(), listed) == ({"a/one.py", "b/two.py"}, ["b"])  # a link's target may come and go unseen
+    put("later/four.py")
+    assert find() == {"a/one.py", "b/two.py", "b/link/four.py"}
+    (tmp_path / "top/a").rename(tmp_path / "away")
+    (tmp_path / "other").rename(tmp_path / "top/a")
+    put("top/a/three.py")
+    assert find() == {"a/three.py", "b/two.py", "b/link/four.py"}
+    now = int(time.time())  # where times are whole seconds, two changes may have the same
+    put("top/a/five.py", now)
+    assert "a/five.py" in find()
+    put("top/a/six.py", now)
+    assert "a/six.py" in find()
