@@ -12,7 +12,8 @@ class CPySourceAnalysis(CDestroyable):
     """One file's lines and scopes. Each signal begins with this object.
 
     "modified": the text changed. "scope-logicals-modified" (names): the lines of these scopes did; "*" is all of them.
-    "active-edit-lineno-changed" (row): the row being edited is another, or -1. "etherealized": this object ends.
+    "active-edit-lineno-changed" (row): the row being edited is another; -1: none, or a blank one, which leaves nothing
+    unfinished. "etherealized": this object ends.
     """
 
     def __init__(self, lines):
@@ -83,7 +84,6 @@ class CPySourceAnalysis(CDestroyable):
 
     def Follow(self, buffer):
         """Takes a buffer's text. Gives the names of the scopes that changed."""
-        edited_before = self._FindEdited()
         text = buffer.fText if buffer.fText.isascii() else buffer.fText.encode(errors="replace").decode()
         delta = self.fLogicalCache.Replace(text.replace("\0", "\ufffd"))
         if delta is None:
@@ -92,19 +92,12 @@ class CPySourceAnalysis(CDestroyable):
         changed.update(self._FindNeighbours(delta), self._FindCommentOwners(delta))
         self._fScopes.Clear(changed)
 
-        self.fActiveEditLineno = delta.row
         buffer.AnnounceText()
         self.fLogicalCache.emit("modified", self.fLogicalCache, delta)
         self.emit("modified", self)
         self.emit("scope-logicals-modified", self, changed)
-        if self._FindEdited() != edited_before:
-            self.emit("active-edit-lineno-changed", self, delta.row)
+        self.SetActiveEditLineno(delta.row if self.GetLineAt(delta.row) else -1)
         return changed
-
-    def _FindEdited(self):
-        """The row being edited and its scope, which is another once a blank row below a def has been written in."""
-        row = self.fActiveEditLineno
-        return row, row >= 0 and self.FindScopeContainingLine(row)
 
     def _FindNeighbours(self, delta):
         """The scopes whose records tell of lines that aren't theirs: of decorators, and of a def's signature comment."""

@@ -170,8 +170,7 @@ class CWorkspace:
         buffer.fText = sourcefiles.NormalizeLineEnds(text.removeprefix("\ufeff"))
         analysis = mgr.fCacheMgr.GetAnalysis(loc, False)
         changed = analysis.Follow(buffer)
-        if changed or analysis.fActiveEditLineno >= 0:
-            self._MoveEditedLine(analysis)
+        self._MoveEditedLine(analysis)
         if changed:  # the cache asks only for the scopes of which it had records
             scopes = [namefacts.NormalizedScope(loc, name) for name in sorted(changed)]
             mgr.fSweepPlanner.AddScopesToPrimaryQueue(scopes, priority=kInteractivePriority)

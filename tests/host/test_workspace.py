@@ -191,7 +191,7 @@ def test_modules_come_and_go(open_workspace, tmp_path, way):
 
 def test_the_line_being_edited_defines_nothing_until_it_is_left(open_workspace):
     w = open_workspace({"main.py": "pass\npass\n", "other.py": ""})
-    for leave in (lambda: w.Edit("other.py", "z = 1\n"), lambda: w.Edit("main.py", "x = 1\n0\n"), lambda: w.Save("main.py")):
+    for leave in (lambda: w.Edit("other.py", "\n"), lambda: w.Edit("main.py", "x = 1\n0\n"), lambda: w.Save("main.py")):
         w.Close("main.py")
         w.Edit("main.py", "x = 1\npass\n")
         w.Settle()
@@ -199,6 +199,19 @@ def test_the_line_being_edited_defines_nothing_until_it_is_left(open_workspace):
         leave()
         w.Settle()
         assert what(w, "main.py", 2, "x") == "int"
+
+
+def test_on_the_blank_row_below_all_that_stands_above_is_offered(open_workspace):
+    w, text = open_workspace({"main.py": ""}), ""
+    for row, wanted in [("import os", "os"), ("class A:", "A"), ("    def f(self, size):", "self size"),
+                        ("        for item in size:", "item"), ("            total = item", "item total")]:
+        indent = " " * (len(row) - len(row.lstrip()) + 4 * row.endswith(":"))
+        offered = []
+        for typed in (row, f"{row}\n{indent}", f"{row}\n{indent}x"):
+            w.Edit("main.py", text + typed)
+            offered.append(w.Complete("main.py", (text + typed).count("\n") + 1, len(typed.rpartition("\n")[2])))
+        assert [set(wanted.split()) - set(names) for names in offered[1:]] == [set(), set()]
+        text += row + "\n"
 
 
 def test_a_call_written_before_its_callee_teaches_it(open_workspace):
