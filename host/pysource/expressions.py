@@ -67,6 +67,9 @@ class CCursor:
     def IsBehindDot(self):
         return self._GetPrevious()[0] == "."
 
+    def IsInDecorator(self):
+        return self.fTokens[:1] == ["@"]
+
     def GetOwner(self):
         """What stands before the dot."""
         return self._GetOperandBefore(self._GetPrevious()[1])

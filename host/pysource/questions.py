@@ -129,9 +129,29 @@ class CQuestion:
         if cursor.fInText:
             return {}
         if cursor.IsBehindDot():
-            return self._Build(self._Evaluate(scope, cursor.GetOwner()), visible_from=scope.AsExpr())
+            return self._Build(self._FindOwners(scope, cursor), visible_from=scope.AsExpr())
         keywords = self._FindKeywords(scope, callee) if (callee := cursor.GetCallee()) else {}
         return self._FindVisibleNames(scope, facts) | keywords
+
+    def _FindOwners(self, scope, cursor):
+        """What stands before the dot."""
+        text = cursor.GetOwner()
+        answers = self._Evaluate(scope, text)
+        if "." in text and cursor.IsInDecorator():  # @Base.width.setter means the property, not its value
+            places = self._fEngine.LookupName(scope.ExprIn(text), self._fContext, non_none_only=True)
+            named = {answer for place, _, _ in places for answer in self._fEngine.Resolve(place, self._fContext)}
+            answers = set(filter(self._IsProperty, named)) or answers
+        return {owner for answer in answers for owner in (self._FindMade(answer) if self._IsProperty(answer) else [answer])}
+
+    def _IsProperty(self, answer):
+        return answer.IsDef() and self._fEngine.IsSingleResolvedProperty(answer, self._fContext)
+
+    def _FindMade(self, accessor):
+        """What its decorators make of the def: an instance of property has a setter, one of cached_property has none."""
+        scope = accessor.GetDefinedScope().Parent()
+        for decorator in self._fEngine._fCallableSupport.GetUnpackedDefInfo(accessor).decorators:
+            is_of_property = decorator.endswith((".getter", ".setter", ".deleter"))
+            yield from self._Evaluate(scope, "property()" if is_of_property else decorator + "()")
 
     def _FindVisibleNames(self, scope, facts):
         if scope.IsTopLevelModule():
