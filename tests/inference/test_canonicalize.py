@@ -41,6 +41,8 @@ def describe(answer):
     (["'a'", "str()", ":str"], ["str()"]),
     ([":Type[Outer]"], ["Outer"]),
     ([":Any"], []),
+    ([":Any", "None"], []),
+    ([":Any", "None", "1"], ["None()", "int()"]),
     ([":list[Any]"], ["list()"]),
     (["Number"], ["float", "int"]),
 ])

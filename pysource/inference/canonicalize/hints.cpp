@@ -7,7 +7,7 @@
 #include "pysource/records/placestash/placestash.hpp"
 
 Answers CResolvedReducerImpl::_ReduceSpecialFormSingle(const Answer& single, CInferContext& ctx, bool ignore_type_var) {
-  if (Typing().IsSingleResolvedAny(single, false, ctx)) return _fKeepAny ? Answers{single} : Answers{};
+  if (Typing().IsSingleResolvedAny(single, false, ctx)) return ReduceAny(single);
   py::Ref<CScope> form = single->GetClassScope();
   if (!form) return {};
   ScopeNamePieces name = CutSuffixes(form->name);
@@ -36,7 +36,7 @@ Answers CResolvedReducerImpl::_ReduceTypeHintSingleResolved(const Answer& single
   py::Ref<CResolveResult> hint = Engine().ResolveToResult(single->scope->ExprIn(single->GetTypeHintBytes()), ctx);
   for (const Answer& found : hint->resolved) {
     if (Typing().IsSingleResolvedAny(found, false, ctx)) {
-      if (_fKeepAny) denoted.Add(found);
+      denoted.Add(ReduceAny(found));
     } else if (Typing().IsSpecialForm(found) && !found->ClassNameMatches("Tuple")) {
       bool denotes_classes = found->ClassNameMatches("Type");
       for (const Answer& cls : _ReduceSpecialFormSingle(found, ctx)) {

@@ -31,6 +31,7 @@ void CResolvedReducerImpl::Clear() {
   _fGenericDict.Clear();
   _fPrimitivesForAddedHints.Clear();
   expanded_.Clear();
+  has_any_ = false;
 }
 
 Answers CResolvedReducerImpl::ReduceResolved(const Answers& resolved, CInferContext* ctx) {
@@ -41,6 +42,11 @@ Answers CResolvedReducerImpl::ReduceResolved(const Answers& resolved, CInferCont
   Answers reduced = _fReducedSet;
   if (!_fPrimitivesForAddedHints.empty())
     reduced.RemoveIf([&](const Answer& single) { return _fPrimitivesForAddedHints.Contains(single); });
+  // Of what getattr(x, "n", None) gives nothing is known. That it can be None helps nobody.
+  auto is_none = [](const Answer& single) {
+    return single->ClassNameMatches("None") || single->ClassName() == "Literal|0|[None]";
+  };
+  if (has_any_ && std::ranges::all_of(reduced, is_none)) return {};
   return reduced;
 }
 
@@ -112,6 +118,12 @@ bool CResolvedReducerImpl::AddAsString(const Answer& builtin_instance) {
     _fReducedSet.Add(is_python2() ? places.fUnicodeSingleResolved : places.fBytesSingleResolved);
   } else return false;
   return true;
+}
+
+Answers CResolvedReducerImpl::ReduceAny(const Answer& any) {
+  if (_fKeepAny) return {any};
+  has_any_ = true;
+  return {};
 }
 
 // ---- generics

@@ -67,10 +67,12 @@ class CResolvedReducerImpl final : public CResolvedReducer {
   static constexpr size_t kMaxExpansions = 50;
   absl::InlinedVector<Answer, 4> expanding_;
   Answers expanded_;  // each once, or unions that all hold each other would be walked in every order
+  bool has_any_ = false;
 
   CTypingGenericSupport& Typing() const { return _fTypingSupportImpl.For("IsSpecialForm"); }
   CPlaceStash& Places() const { return _fLocCache.For("IsBuiltinLoc"); }
   void Expand(const Answer& single, bool is_special_form, CInferContext& ctx);
+  Answers ReduceAny(const Answer& any);
   bool AddAsString(const Answer& builtin_instance);
   ScopeName WithReducedSubscripts(const ScopeName& cls_name, CScope& scope, CInferContext& ctx);
   Answers ReduceSubscript(const Term& subscript, bool is_hint, CInferContext& ctx);
