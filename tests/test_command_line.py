@@ -51,6 +51,19 @@ def test_a_stop_shows_its_line_and_variables(vexa, tmp_path):
     assert (done.stdout, done.returncode) == ("program.py:3 f  return half\n    half = 1.5\n    n = 3\n1.5\n", 0)
 
 
+def test_a_traced_program_is_among_its_own(vexa, tmp_path):
+    """It finds none of our modules, and what it catches of its output holds no stop."""
+    program = tmp_path / "program.py"
+    program.write_text("""import contextlib, importlib.util, io
+print([name for name in ("config", "show", "pysource") if importlib.util.find_spec(name)])
+with contextlib.redirect_stdout(io.StringIO()) as caught:
+    print("mine")
+print([caught.getvalue()])
+""")
+    done = vexa(f"trace {program} 4")
+    assert (done.stdout.splitlines(), done.returncode) == (["[]", 'program.py:4 <module>  print("mine")', "['mine\\n']"], 0)
+
+
 def test_public_names_are_offered_first(vexa):
     names = [row.split()[0] for row in vexa(f"complete {SHOP} 47 shop.").stdout.splitlines()]
     assert names[:4] == ["discount", "items", "sell", "sold"] and "__init__" in names

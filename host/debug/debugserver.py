@@ -2,6 +2,7 @@
 
 It runs inside the debugged program, under whatever interpreter that uses, so it keeps to what Python 2.7 and 3 share.
 """
+from __future__ import print_function
 import atexit
 import hashlib
 import os
@@ -20,9 +21,9 @@ UNHANDLED, ALWAYS, PRINTED = 2, 1, 4        # which exceptions stop
 
 
 class CatchInfo(object):
-    """Says that a function of this module prints the exceptions that it catches: they count as unhandled."""
-    def __init__(self, co_name):
-        self.co_name, self.mod_name, self.containing_class = co_name, __name__, "*"
+    """Says that a function prints the exceptions that it catches: they count as unhandled."""
+    def __init__(self, co_name, mod_name=__name__):
+        self.co_name, self.mod_name, self.containing_class = co_name, mod_name, "*"
         self.prints, self.parent = True, False
 
 
@@ -39,7 +40,8 @@ class DebugServer(object):
                       lambda frame: self.stop("line", frame), lambda frame, value: self.stop("return", frame, value),
                       lambda frame, info: self.stop("exception", frame, info), lambda: None, None, original_import,
                       {os.path.abspath(here): 1})
-        runwatch.set_exc_catch_info_list([CatchInfo("run")])
+        runwatch.set_exc_catch_info_list([CatchInfo("run"), CatchInfo(bootstrap_inner.__code__.co_name, "threading"),
+                                          CatchInfo("_bootstrap", "multiprocessing.process")])
         atexit.register(runwatch.atexit_func)
         if hasattr(os, "register_at_fork"):
             os.register_at_fork(after_in_child=runwatch.fork_ok)
@@ -48,6 +50,8 @@ class DebugServer(object):
     def stop(self, kind, frame, value=None):
         if kind != "exception" and runwatch.is_internal_frame(frame):
             return                          # goes on stepping through the server's own lines
+        if kind == "exception" and issubclass(value[0], SystemExit) and runwatch.get_exception_mode() != ALWAYS:
+            return                          # the program or thread ends, as it wants to
         step = self.stopped(kind, frame, value) or "continue_run"
         name, arguments = (step, ()) if isinstance(step, str) else (step[0], step[1:])
         getattr(runwatch, name)(*arguments)
@@ -71,7 +75,7 @@ class DebugServer(object):
         try:
             exec(code, module.__dict__)
         except SystemExit as end:
-            return end.code if isinstance(end.code, int) else int(end.code is not None)
+            return exit_status(end.code)
         except BaseException:
             kind, value, traceback = sys.exc_info()
             if hasattr(value, "with_traceback"):
@@ -79,13 +83,30 @@ class DebugServer(object):
             sys.excepthook(kind, value, traceback.tb_next)
             return 1
         finally:
-            runwatch.stop_trace()
+            runwatch.continue_run()
+            if others_run():                # the interpreter waits for them before it ends
+                atexit.register(runwatch.stop_trace)
+            else:
+                runwatch.stop_trace()
         return 0
 
 
 original_import = builtins.__import__
+NUMBERS = int if sys.version_info[0] > 2 else (int, long)
 BOOTSTRAP = "_bootstrap_inner" if sys.version_info[0] > 2 else "_Thread__bootstrap_inner"
 bootstrap_inner = threading.Thread.__dict__[BOOTSTRAP]
+
+
+def exit_status(code):
+    """What sys.exit() was given is the status if it is a number, and else an error message."""
+    if code is None or isinstance(code, NUMBERS):
+        return code or 0
+    print(code, file=sys.stderr)
+    return 1
+
+
+def others_run():
+    return any(not thread.daemon for thread in threading.enumerate() if thread is not threading.current_thread())
 
 
 def with_farewell(thread):

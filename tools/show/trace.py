@@ -1,16 +1,8 @@
 """FILE [LINE ...]: runs the file; shows each stop at these lines (or at every line), with the variables"""
 import linecache
 import os
+import signal
 import sys
-
-import config
-from pysource import sourcefiles
-from show import common
-
-TOP = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
-sys.path[:0] = [os.path.join(TOP, "host", "debug"), os.path.join(os.path.dirname(config.kPackagesDir), "debugger")]
-
-import debugserver
 
 LONGEST = 60
 
@@ -24,23 +16,23 @@ def shorten(value):
 
 
 def show(kind, frame, value):
+    rows = []
     if kind == "exception":                 # reported where it is caught: shown where it was raised
         traceback = value[2]
         while traceback and traceback.tb_next:
             traceback = traceback.tb_next
         frame = traceback.tb_frame if traceback else frame
-        print("%s: %s" % (value[0].__name__, value[1]))
+        rows.append("%s: %s" % (value[0].__name__, value[1]))
     path, line, code = frame.f_code.co_filename, frame.f_lineno, frame.f_code
-    print("%s:%d %s  %s" % (os.path.basename(path), line, code.co_name, linecache.getline(path, line).strip()))
+    rows.append("%s:%d %s  %s" % (os.path.basename(path), line, code.co_name, linecache.getline(path, line).strip()))
     if code.co_name != "<module>":
-        for name, local in sorted(frame.f_locals.items()):
-            print("    %s = %s" % (name, shorten(local)))
-    sys.stdout.flush()
+        rows += ["    %s = %s" % (name, shorten(local)) for name, local in sorted(frame.f_locals.items())]
+    sys.__stdout__.flush()
+    print(*rows, sep="\n", file=out, flush=True)
 
 
-def main(file, *lines):
-    sourcefiles.ReadSource(file)  # says what is wrong with it
-    path, lines = os.path.abspath(file), [common.line_number(line, file) for line in lines]
+def trace(file, *lines):
+    path = os.path.abspath(file)
 
     def stopped(kind, frame, value):
         if lines or kind == "exception":
@@ -54,8 +46,37 @@ def main(file, *lines):
 
     server = debugserver.DebugServer(stopped)
     for line in lines or [1]:
-        server.set_break(path, line)
+        server.set_break(path, int(line))
     try:
         return server.run(path)
     except SyntaxError as error:
-        raise ValueError(f"Line {error.lineno} of {file!r}: {error.msg}") from None
+        return "vexa: Line %s of %r: %s" % (error.lineno, file, error.msg)
+
+
+def main(file, *lines):
+    """Runs this file in a fresh interpreter, where the program's imports can't find our modules."""
+    import config
+    from pysource import sourcefiles
+    from show import common
+    sourcefiles.ReadSource(file)  # says what is wrong with it
+    for line in lines:
+        common.line_number(line, file)
+    tools, build = os.path.dirname(os.path.dirname(os.path.abspath(__file__))), os.path.dirname(config.kPackagesDir)
+    theirs = [folder for folder in os.environ["PYTHONPATH"].split(os.pathsep) if folder not in (tools, config.kPackagesDir)]
+    os.environ["PYTHONPATH"] = os.pathsep.join(theirs)
+    os.execv(sys.executable, [sys.executable, __file__, os.path.join(os.path.dirname(tools), "host", "debug"),
+                              os.path.join(build, "debugger"), file, *lines])
+
+
+if __name__ == "__main__":
+    sys.path[1:1] = sys.argv[1:3]
+    import debugserver
+    del sys.path[1:3]
+    out = open(1, "w", encoding=sys.stdout.encoding, errors="backslashreplace", closefd=False)  # the program may change sys.stdout
+    try:
+        status = trace(*sys.argv[3:])
+        sys.__stdout__.flush()
+    except BrokenPipeError:  # who reads may stop early, as head does
+        os.dup2(os.open(os.devnull, os.O_WRONLY), 1)
+        status = 128 + signal.SIGPIPE
+    sys.exit(status)

@@ -76,9 +76,9 @@ static Condition evaluate(const char* text, PyFrameObject* frame, PyObject* hook
     Owned globals(get_frame_globals(frame)), locals(get_frame_locals(frame));
     if (globals && locals) value = Owned(py.PyRun_String(text, Py_eval_input, globals, locals));
   }
-  if (!value || py.PyErr_Occurred()) return kFails;
-  int truth = py.PyObject_IsTrue(value);
-  return truth < 0 ? kFails : truth ? kTrue : kFalse;
+  int truth = value && !py.PyErr_Occurred() ? py.PyObject_IsTrue(value) : -1;
+  if (truth >= 0) return truth ? kTrue : kFalse;
+  return drop_error(kLogBreakpoints, "Exception in a breakpoint's condition\n") ? kFalse : kFails;
 }
 
 // Ids fall along a line's chain, so the walk can go on after code ran that changed the chain.

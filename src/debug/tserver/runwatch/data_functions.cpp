@@ -82,11 +82,9 @@ static PyObject* get_changed_bps_lists(PyObject*, PyObject* args) {
 
 static PyObject* breakpointhook(PyObject*, PyObject* args) {
   if (!parse(args, ":breakpointhook")) return nullptr;
-  if (tracer_break_at_current_line(/*take_mutex=*/true) != 0) {
-    DPRINTF(kLogInternalFailures, "Exception in breakpointhook\n");
-    DLOGEXCEPTION();
-    py.PyErr_Clear();
-  }
+  if (tracer_break_at_current_line(/*take_mutex=*/true) == 0) return NewNone();
+  if (is_raised_by_signal()) return nullptr;
+  drop_error(kLogInternalFailures, "Exception in breakpointhook\n");
   return NewNone();
 }
 

@@ -21,11 +21,7 @@ void call_idle_callback() {
   gSelf.idling = 1;
   DPRINTF(kLogCore, "Calling idle cb\n");
   SavedError saved;
-  if (!call_server(gSelf.idle_cb)) {
-    DPRINTF(kLogInternalFailures, "Exception raised by idle callback\n");
-    DLOGEXCEPTION();
-  }
-  py.PyErr_Clear();
+  if (!call_server(gSelf.idle_cb)) drop_error(kLogInternalFailures, "Exception raised by idle callback\n");
   gSelf.idling = 0;
   gSelf.idle_check_count = 0;
   gSelf.next_idle_ticks = get_ticks() + gSelf.idle_period_ticks;
@@ -46,8 +42,7 @@ int __should_debug_thread(tThreadData* thread) {
   }
   thread->should_debug = answer ? int_value(answer) != 0 : 1;
   if (py.PyErr_Occurred()) {
-    DPRINTF(kLogCore, "ignoring failure to call debug_thread_cb");
-    py.PyErr_Clear();
+    drop_error(kLogCore, "ignoring failure to call debug_thread_cb");
     thread->should_debug = 1;
   }
   if (gSelf.save_and_restore_errno) errno = saved_errno;
@@ -190,7 +185,7 @@ static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObje
   if (!gSelf.debug_all_threads && gSelf.mutex_thread_id != kNobody) return pass_over("ignoring thread in c_dispatch\n");
   if (!__should_debug_thread(thread)) return pass_over("ignore thread by policy\n");
 
-  tDispatchCtx ctx = {frame, event, arg, thread, false, false, false, false, false};
+  tDispatchCtx ctx = {frame, event, arg, thread};
   tDispatchCtx* outer = thread->dispatch_ctx;
   thread->dispatch_ctx = &ctx;
   Owned outer_frame = Owned::Share(thread->curr_frame);
@@ -209,6 +204,7 @@ static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObje
   ReplaceRef(thread->curr_frame, outer_frame);
   if (ctx.mutex_acquired) release_dbgserver_mutex(thread);
   thread->dispatch_ctx = outer;
+  if (ctx.interrupted && thread->pending_exception) return raise_pending_exception(thread);
   if (ctx.propagate_error && py.PyErr_Occurred()) return -1;
   py.PyErr_Clear();
   return ctx.record_dropped && gSelf.tracing ? kAgain : 0;

@@ -16,6 +16,7 @@ struct tDispatchCtx {  // one running trace call
   bool stop_tracing;        // of this thread, after the event
   bool propagate_error;     // let the pending exception reach the program
   bool record_dropped;      // the tracing was reset while this call waited
+  bool interrupted;         // a signal raised the thread's pending_exception during this call
 };
 
 int c_dispatch(PyObject* obj, PyFrameObject* frame, int event, PyObject* arg);
@@ -33,10 +34,11 @@ int dispatch_call_without_mutex(tDispatchCtx* ctx);
 void dispatch_line(tDispatchCtx* ctx);
 void dispatch_exception(tDispatchCtx* ctx);
 void dispatch_return(tDispatchCtx* ctx);
+bool call_for_stop(tDispatchCtx* ctx, PyObject* callback, PyObject* argument = nullptr);  // false: the server failed
 void stop_tracing(tDispatchCtx* ctx, const char* why);  // of the calling thread, after the event
 bool left_by_exception(PyObject* arg);                  // tells of a return event
 bool is_module_toplevel_frame(PyFrameObject* frame);
-enum { kOptimized = 1, kCoroutine = 0x80, kIterableCoroutine = 0x100, kAsyncGenerator = 0x200 };
+enum { kOptimized = 1, kVarArgs = 4, kCoroutine = 0x80, kIterableCoroutine = 0x100, kAsyncGenerator = 0x200 };
 Py_ssize_t code_flags(PyFrameObject* frame);
 int tracer_break_at_current_line(bool take_mutex);
 

@@ -11,14 +11,13 @@
 
 // Calls the server for a stop. What it raises is logged and ends the tracing of this thread; the program doesn't see
 // it.
-static bool call_for_stop(tDispatchCtx* ctx, PyObject* callback, PyObject* argument = nullptr) {
+bool call_for_stop(tDispatchCtx* ctx, PyObject* callback, PyObject* argument) {
   SavedError saved;
   Owned held = Owned::Share(callback);
   if (call_server(held, ctx->frame, argument)) return true;
-  DPRINTF(kLogInternalFailures, "Exception in a callback of the debug server\n");
-  DLOGEXCEPTION();
-  py.PyErr_Clear();
-  return false;
+  if (!drop_error(kLogInternalFailures, "Exception in a callback of the debug server\n")) return false;
+  set_stepping(ctx->thread, nullptr, false, py.Py_None, -1, -1);  // the program runs on, and gets the interrupt
+  return true;
 }
 
 void stop_tracing(tDispatchCtx* ctx, const char* why) {
@@ -32,8 +31,7 @@ static void call_quit_callback(tDispatchCtx* ctx, bool unwinding) {
   if (gSelf.autoquit && !thread->ignoring_exception && dispatch_ctx_acquire_mutex(ctx)) {
     DPRINTF(kLogCore, unwinding ? "QUIT_CB 1\n" : "QUIT_CB 2\n");
     SavedError saved;
-    if (!call_server(gSelf.quit_cb)) DLOGEXCEPTION();
-    py.PyErr_Clear();
+    if (!call_server(gSelf.quit_cb)) drop_error(kLogInternalFailures, "Exception raised by quit callback\n");
   }
   thread->ignoring_exception = 0;
   thread->should_debug = -1;  // the policy is asked again for the next outermost call
@@ -118,10 +116,7 @@ static bool report_exception(tDispatchCtx* ctx, PyObject* info, bool* reported) 
   DPRINTF(kLogCore, "  dispatched=TRUE\n");
   SavedError saved;
   int result = do_exception_callback_if_not_filtered(ctx, info, reported);
-  if (result != 0) {
-    DPRINTF(kLogExceptions, "  failure\n");
-    DLOGEXCEPTION();
-  }
+  if (result != 0) DPRINTF(kLogExceptions, "  failure\n");
   py.PyErr_Clear();
   return result == 0;
 }

@@ -215,6 +215,6 @@ int do_exception_callback_if_not_filtered(tDispatchCtx* ctx, PyObject* info, boo
   if (__tracer_exc_filtered_stack(frame) || __tracer_exc_filtered_hack(file, get_frame_lineno(origin))) return 0;
 
   *reported = true;
-  RecursionRoom room(2 * kRoomForCalls);
-  return Owned(do_two_arg_call(gSelf.exception_cb, frame, info)) ? 0 : -1;
+  RecursionRoom room(kRoomForCalls);  // beside that of every call
+  return call_for_stop(ctx, gSelf.exception_cb, info) ? 0 : -1;
 }

@@ -39,11 +39,7 @@ void __call_import_cb(PyObject* module) {
   if (gSelf.import_cb_active || !gSelf.import_cb || gSelf.import_cb == py.Py_None) return;
   gSelf.import_cb_active = 1;
   Owned callback = Owned::Share(gSelf.import_cb);
-  if (!call_server(callback, module)) {
-    DPRINTF(kLogInternalFailures, "Exception in the import callback\n");
-    DLOGEXCEPTION();
-    py.PyErr_Clear();
-  }
+  if (!call_server(callback, module)) drop_error(kLogInternalFailures, "Exception in the import callback\n");
   // Key frames of the sub-language may have come with the module.
   tThreadData* thread = find_current_thread_data(&gSelf.threads);
   Owned hook = Owned::Share(thread ? thread->sub_language_hook : nullptr);

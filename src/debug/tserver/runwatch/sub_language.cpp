@@ -5,17 +5,11 @@
 #include "dispatch.h"
 #include "frame_names.h"
 
-static void log_and_clear(const char* what) {
-  DPRINTF(kLogInternalFailures, what);
-  DLOGEXCEPTION();
-  py.PyErr_Clear();
-}
-
 // A non-empty list from one of the hook's methods, else null.
 static Owned list_from_hook(PyObject* hook, const char* method) {
   RecursionRoom room(kRoomForCalls);
   Owned list(py.PyObject_CallMethod(hook, method, nullptr));
-  if (!list) log_and_clear("Failure in sub-language hook\n");
+  if (!list) drop_error(kLogInternalFailures, "Failure in sub-language hook\n");
   return IsInstance(list, py.PyList_Type_ptr) && py.PyList_Size(list) > 0 ? Owned(list.release()) : Owned();
 }
 
@@ -46,7 +40,7 @@ static bool activate(PyObject* hook) {
   Owned paths = markers ? list_from_hook(hook, "_GetModulePaths") : Owned();
   if (!paths) return false;
   if (py.PyDict_SetItem(gSelf.sub_language_module_paths, hook, paths) != 0) {
-    log_and_clear("Failure in sub-language hook\n");
+    drop_error(kLogInternalFailures, "Failure in sub-language hook\n");
     return false;
   }
   return mark_all(markers, &tCodeObjectEntry::marker_of, hook) && __tracer_load_sub_language_frames(hook);
@@ -90,9 +84,7 @@ bool hook_stops_here(PyObject* hook, PyFrameObject* frame, int event, int step_k
   Owned answer(py.PyObject_CallMethod(hook, "_StopHere", "Oii", frame, event, step_kind));
   int truth = answer ? py.PyObject_IsTrue(answer) : -1;
   if (truth >= 0) return truth;
-  DPRINTF(kLogCore, "Exception from _StopHere in __tracer_sub_language_get_frame_category\n");
-  DLOGEXCEPTION();
-  py.PyErr_Clear();
+  drop_error(kLogCore, "Exception from _StopHere in __tracer_sub_language_get_frame_category\n");
   return false;
 }
 
@@ -100,9 +92,7 @@ Owned translate_frame(PyObject* hook, PyFrameObject* frame, int for_exception) {
   RecursionRoom room(kRoomForCalls);
   Owned answer(py.PyObject_CallMethod(hook, "_TranslateFrame", "Oi", frame, for_exception));
   if (answer) return answer;
-  DPRINTF(kLogCore, "Exception from _TranslateFrame in __tracer_sub_language_get_frame_category\n");
-  DLOGEXCEPTION();
-  py.PyErr_Clear();
+  drop_error(kLogCore, "Exception from _TranslateFrame in __tracer_sub_language_get_frame_category\n");
   return answer;
 }
 
@@ -156,7 +146,7 @@ int __tracer_sub_language_in_impl(tThreadData* thread, PyFrameObject* frame) {
     break;
   }
   if (py.PyErr_Occurred()) {
-    log_and_clear("__tracer_sub_language_get_frame_category failed\n");
+    drop_error(kLogInternalFailures, "__tracer_sub_language_get_frame_category failed\n");
     return 0;
   }
   entry->impl_hook = hook;

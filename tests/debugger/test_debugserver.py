@@ -1,0 +1,83 @@
+"""A program does the same under the debug server as alone, and stops where it should."""
+import pathlib
+
+import pytest
+
+from interpreters import interpreters, run
+
+SERVER = pathlib.Path(__file__).parents[2] / "host" / "debug"
+CHOSEN = [name for name in interpreters() if name in ("2.7", "3.6", "3.11", "3.14")]
+
+# It stops at lines marked "# stop" and "# stop if CONDITION", says "@" and why, and calls the program's meanwhile() if it
+# has one.
+SERVE = """from __future__ import print_function
+import sys
+sys.path.insert(1, sys.argv[1])
+import debugserver
+
+def stopped(kind, frame, value):
+    print("@" + (value[0].__name__ if kind == "exception" else kind))
+    frame.f_globals.get("meanwhile", int)()
+
+server, path = debugserver.DebugServer(stopped), sys.argv[2]
+with open(path) as stream:
+    for number, line in enumerate(stream, 1):
+        if "# stop" in line:
+            server.set_break(path, number, line.partition("# stop if ")[2].strip() or None)
+sys.exit(server.run(path))
+"""
+
+SIGNALS = """import os, signal, sys, threading, time
+class Late(Exception): pass
+class Watch(object):
+    def late(self, number, frame):
+        signal.signal(number, signal.SIG_DFL)
+        raise Late
+signal.signal(signal.SIGINT, signal.default_int_handler)
+try:
+    %s
+    print("nothing came")
+except (KeyboardInterrupt, Late, KeyError) as error:
+    print(type(error))
+"""
+LOOP = SIGNALS % """%s
+    n, end = 0, time.time() + 2
+    while time.time() < end:
+        n = 1  # stop if len(str(n)) > 1"""
+ALARM = "signal.signal(signal.SIGALRM, %s); signal.setitimer(signal.ITIMER_REAL, 0.1)"
+STOP = SIGNALS % """signal.signal(signal.SIGALRM, Watch().late)
+    meanwhile = lambda: (os.kill(os.getpid(), signal.%s), time.sleep(0.1))
+    n = 1  # stop
+    "debugserver" in sys.modules or meanwhile()"""
+
+PROGRAMS = {
+    "Ctrl-C in a condition": (LOOP % "threading.Timer(0.1, os.kill, (os.getpid(), signal.SIGINT)).start()", []),
+    "a handler that raises in a condition": (LOOP % ALARM % "Watch().late", []),
+    "another one": (LOOP % ALARM % "lambda *_: {}[1]", []),
+    "a condition that fails": ("import sys\ndef f(*_): {}[1]\na = 1  # stop if f(sys)\n", ["line"]),
+    "Ctrl-C during a stop": (STOP % "SIGINT", ["line"]),
+    "a handler that raises during a stop": (STOP % "SIGALRM", ["line"]),
+    "a thread that fails": ("import threading\nthreading.Thread(target=lambda: {}[1]).start()\n", ["KeyError"]),
+    "a thread that exits": ("import sys, threading\nthreading.Thread(target=sys.exit, args=(3,)).start()\n", []),
+    "a thread that outlives the main program": ("""import threading, time
+def work():
+    time.sleep(0.2)
+    a = 1  # stop
+threading.Thread(target=work).start()
+""", ["line"]),
+    "a program that fails": ("def f(): {}[1]\nf()\n", ["KeyError"]),
+    **{f"sys.exit({status})": (f"import sys\nsys.exit({status})\n", []) for status in ["", "3", "'no such file'", "(1, 2)"]},
+}
+
+
+@pytest.mark.parametrize("interpreter", CHOSEN)
+@pytest.mark.parametrize("program, stops", PROGRAMS.values(), ids=PROGRAMS)
+def test_program(interpreter, program, stops, tmp_path):
+    path, serve = tmp_path / "program.py", tmp_path / "serve.py"
+    path.write_text(program)
+    serve.write_text(SERVE)
+    said, status = run(interpreter, serve, SERVER, path)
+    rows = said.splitlines()
+    assert [row[1:] for row in rows if row.startswith("@")] == stops
+    alone, wanted = run(interpreter, path)
+    assert ([row for row in rows if not row.startswith("@")], status) == (alone.splitlines(), wanted)
