@@ -239,6 +239,7 @@ class CTypeAliasDetails : public CDeducedTraits {
   void Init(Term scoped_name_defined, py::Ref<CScope> defined_scope, Answer single, Details parent_details,
             String definition, py::Ref<_CDetailsStoreImpl> details_store);
   virtual py::Ref<CBlockFacts> GetTypeAliasBlockFacts(CInferContext& ctx);
+  Term BoundDefinition(CInferContext& ctx);  // with what the subscripts bind in the place of its own variables
 
   template <class T>
   struct FromPython;

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int kMaxOpenedUnions = 100;  // one inside the other: an alias can grow with every use of itself
+constexpr int kMaxOpenedAliases = 100;  // one inside the other
 
 [[noreturn]] void Abstract() { py::Raise(PyExc_NotImplementedError); }
 
@@ -86,29 +86,33 @@ DetailsSet _CDetailsStoreImpl::GetDetailsSet(const Answers& resolved, CInferCont
 DetailsSet _CDetailsStoreImpl::GetHintDetailsSet(const Answers& resolved, CInferContext& ctx) {
   Scopes opened;
   DetailsSet flat;
-  _FlattenUnionDetails(GetDetailsSet(resolved, ctx), ctx, opened, 0, flat);
+  _FlattenUnionDetails(GetDetailsSet(resolved, ctx), ctx, opened, {}, flat);
   return flat;
 }
 
 // A union or alias that has no members, or was opened before, stands for itself.
-void _CDetailsStoreImpl::_FlattenUnionDetails(const DetailsSet& members, CInferContext& ctx, Scopes& opened, int depth,
-                                              DetailsSet& flat) {
+void _CDetailsStoreImpl::_FlattenUnionDetails(const DetailsSet& members, CInferContext& ctx, Scopes& opened,
+                                              const Scopes& around, DetailsSet& flat) {
   for (const Details& details : members) {
     auto form = DetailsAs<CSpecialFormDetails>(details);
     auto alias = DetailsAs<CTypeAliasDetails>(details);
     bool is_union = form && (form->fSpecialFormName == "Union" || form->fSpecialFormName == "Optional");
+    // An alias can grow with every use of itself: inside its own definition it stays closed, whatever its subscripts.
+    Scopes within = around;
+    bool may_open = alias ? within.size() < kMaxOpenedAliases && within.Add(details->fDefinedScope->Unspecialized())
+                          : is_union;
     Answers inner;
-    if ((is_union || alias) && depth < kMaxOpenedUnions && opened.Add(details->fDefinedScope)) {
+    if (may_open && opened.Add(details->fDefinedScope)) {
       // Read as a hint the definition would give instances, which have no details.
-      inner = alias ? Engine().Resolve(alias->DefinedScope().ExprIn(alias->fDefinition), ctx)
+      inner = alias ? Engine().Resolve(alias->BoundDefinition(ctx), ctx)
                     : Typing().ExpandSpecialForm(form->fPrimarySingle, ctx).value_or(Answers());
     }
     if (inner.empty()) {
       flat.Add(details);
       continue;
     }
-    Engine()._ReplaceTypingConstructs(inner, {}, ctx);
-    _FlattenUnionDetails(GetDetailsSet(inner, ctx), ctx, opened, depth + 1, flat);
+    Engine().OpenHints(inner, ctx);
+    _FlattenUnionDetails(GetDetailsSet(inner, ctx), ctx, opened, within, flat);
   }
 }
 

@@ -111,7 +111,8 @@ class _CDetailsStoreImpl : public CDetailsStore {
   Details _CreateDetailsForScope(const py::Ref<CScope>& scope, CInferContext& ctx, char kind_hint);
   Details CreateByFacts(const py::Ref<CScope>& scope, CInferContext& ctx);
   Details CreateUnlessKnown(const py::Ref<CScope>& scope, const Definitions& all_singles, CInferContext& ctx);
-  void _FlattenUnionDetails(const DetailsSet& members, CInferContext& ctx, Scopes& opened, int depth, DetailsSet& flat);
+  void _FlattenUnionDetails(const DetailsSet& members, CInferContext& ctx, Scopes& opened, const Scopes& around,
+                            DetailsSet& flat);
 
   // ---- classes (class_creation.cpp)
   py::Ref<CClassDetails> _CreateClassDetails(const py::Ref<CScope>& scope, const Definitions& all_singles,
@@ -139,7 +140,6 @@ class _CDetailsStoreImpl : public CDetailsStore {
   static void SpecializeTypeVars(CDeducedTraits& details, const CDeducedTraits& generic, const String& subscripts);
   FileTypeVars _FindSingleFileTypeVarInfo(const Answer& single, const Details& parent_details, CInferContext& ctx);
   OrderedTypeVars _FindClassOrderedTypeVars(const Answer& single, CInferContext& ctx);
-  bool IsBoundBySubscripts(const Term& term, CInferContext& ctx);  // a type variable, or a P or Ts of its kind
   OrderedTypeVars _FindDefOrderedTypeVars(const Answer& single, const Details& parent_details, CInferContext& ctx);
   static std::vector<String> _FindTypeParamsNames(const DeclTypeParams& unpacked_list);
   static OrderedSet<String> TypeVarsBoundBy(Details enclosing, const Location& loc);

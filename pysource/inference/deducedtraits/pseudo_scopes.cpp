@@ -58,6 +58,17 @@ void CTypeAliasDetails::Init(Term scoped_name_defined, py::Ref<CScope> defined_s
   _fTypeAliasBlockFacts = {};
 }
 
+Term CTypeAliasDetails::BoundDefinition(CInferContext& ctx) {
+  Term definition = DefinedScope().ExprIn(fDefinition);
+  TypeVarSubstitutions bindings = GetTypeVarSubstitionDict(definition->loc);
+  if (!fSubscripts) {  // it takes anything, whatever its variables are called
+    bindings = TypeVarSubstitutions::New();
+    for (const String& name : GetOrderedTypeVars(definition->loc))
+      bindings.Set(name, definition->ReplaceName(kTypingModuleSymbolDotAny));
+  }
+  return Store().Typing().SubstituteBoundTypeVars(definition, bindings, ctx);
+}
+
 Facts CTypeAliasDetails::GetTypeAliasBlockFacts(CInferContext& ctx) {
   if (!_fTypeAliasBlockFacts) _fTypeAliasBlockFacts = BuildPseudoScopeFacts(*this, ctx);
   return _fTypeAliasBlockFacts;

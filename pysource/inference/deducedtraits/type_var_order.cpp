@@ -78,16 +78,6 @@ OrderedSet<String> _CDetailsStoreImpl::TypeVarsBoundBy(Details enclosing, const 
   return names;
 }
 
-bool _CDetailsStoreImpl::IsBoundBySubscripts(const Term& term, CInferContext& ctx) {
-  auto is_other_variable = [&](const Answer& single) {
-    return (single->IsInstanceWithName("ParamSpec") || single->IsInstanceWithName("TypeVarTuple")) &&
-           Places().IsTypingLoc(single->loc());
-  };
-  if (Typing().IsTypeVar(term, ctx)) return true;
-  Answers named = Engine().Resolve(term, ctx);
-  return std::ranges::any_of(named, is_other_variable);
-}
-
 // The declared parameters, then the variables that are whole subscripts of a base.
 _CDetailsStoreImpl::OrderedTypeVars _CDetailsStoreImpl::_FindClassOrderedTypeVars(const Answer& single,
                                                                                   CInferContext& ctx) {
@@ -107,7 +97,7 @@ _CDetailsStoreImpl::OrderedTypeVars _CDetailsStoreImpl::_FindClassOrderedTypeVar
       // Tree[T] is no variable, and to resolve it would ask for the details of Tree, which may be these.
       if (item.empty() || item.ends_with(']') || std::ranges::count(ordered, item, &String::view) > 0) continue;
       Term term = single->scope->ExprIn(item);
-      if (!IsBoundBySubscripts(term, ctx)) continue;
+      if (!Typing().IsBoundBySubscripts(term, ctx)) continue;
       ordered.push_back(term->name);
       if (!unpacked_name.IsNone()) variadic = term->name;
     }

@@ -28,8 +28,7 @@ class CTypeVarInfo : public py::Instance {
   std::optional<std::vector<String>> constraint_list;
   String variance;
   String default_value;
-  // A bound that is written as bound=X or is more than one name. It says what the unbound variable offers, but refuses
-  // no argument.
+  // A bound that is written as bound=X or is more than one name. It refuses only what is known to be of another class.
   String loose_bound;
 
   py::Object Repr() const;
@@ -111,6 +110,7 @@ class CTypingGenericSupport : public CDestroyable {
   virtual bool _IsSingleTypeVar(const Answer& single);
   virtual bool IsTypeVar(const Answers& resolved);  // whether any is
   virtual bool IsTypeVar(const Term& term, CInferContext& ctx);
+  bool IsBoundBySubscripts(const Term& term, CInferContext& ctx);  // a type variable, or a P or Ts of its kind
   // Empty for what is no type variable, and for *Ts and **P.
   virtual py::Ref<CTypeVarInfo> GetTypeVarInfo(const Term& type_var_term, const Answers& resolved);
   // Its default, or else its bound, or else its constraints. The term may be empty.

@@ -68,6 +68,14 @@ bool CTypingGenericSupport::IsTypeVar(const Term& term, CInferContext& ctx) {
   return IsTypeVar(Engine().ResolveToResult(plain, ctx)->resolved);
 }
 
+bool CTypingGenericSupport::IsBoundBySubscripts(const Term& term, CInferContext& ctx) {
+  if (IsTypeVar(term, ctx)) return true;
+  return std::ranges::any_of(Engine().Resolve(term, ctx), [&](const Answer& single) {
+    return (single->IsInstanceWithName("ParamSpec") || single->IsInstanceWithName("TypeVarTuple")) &&
+           Places().IsTypingLoc(single->loc());
+  });
+}
+
 py::Ref<CTypeVarInfo> CTypingGenericSupport::GetTypeVarInfo(const Term& type_var_term, const Answers& resolved) {
   py::Ref<CTypeVarInfo> info;
   for (const Answer& single : resolved) {
@@ -129,7 +137,7 @@ void CTypingGenericSupport::_AddTypeVarNamesFromTypeExpr(std::string_view hint, 
 
   auto [text, terms] = SplitHintNameFromPossibleSubscripts(hint);
   if (String name(text); !seen_names.Contains(name)) {
-    if (MayNameTypeVar(text) && IsTypeVar(parent_scope.ExprIn(name), ctx)) ordered_names.Add(name);
+    if (MayNameTypeVar(text) && IsBoundBySubscripts(parent_scope.ExprIn(name), ctx)) ordered_names.Add(name);
     seen_names.Add(name);
   }
   if (terms)

@@ -40,8 +40,27 @@ Term CCallableSupport::_FindCompatibleTypeVarBinding(ValueTypes& value, _CHintIn
     }
     return text.empty() ? nullptr : scope.ExprIn(text);
   }
-  if (!limits.empty() && !(is_usable(*limits[0]) && admits(*limits[0]))) return {};
+  if (!limits.empty()) {
+    _CHintInfo& bound = *limits[0];
+    bool fits = info->upper_bound ? is_usable(bound) && admits(bound) : admits(bound) || !IsRuledOut(value, bound, ctx);
+    if (!fits) return {};
+  }
   return UnionOfClasses(value.types, scope, ctx);
+}
+
+// By a bound that it doesn't fit. That counts where both are classes whose bases are known.
+bool CCallableSupport::IsRuledOut(const ValueTypes& value, _CHintInfo& bound, CInferContext& ctx) {
+  auto is_known = [](const Details& type) {
+    if (auto form = DetailsAs<CSpecialFormDetails>(type)) return form->IsLiteral();
+    auto cls = DetailsAs<CClassDetails>(type);
+    return cls && cls->fAllBasesResolved && !cls->fIsProtocol;
+  };
+  DetailsSet given = value.details.value_or(DetailsSet()), wanted = bound.GetDetailsSet(Store(), ctx);
+  if (given.empty() || wanted.empty() || !std::ranges::all_of(wanted, is_known)) return false;
+  return std::ranges::all_of(given, [&](const Details& type) {
+    auto may_be = [&](const Details& other) { return MayStandFor(*type, *other, ctx); };
+    return is_known(type) && std::ranges::none_of(wanted, may_be);
+  });
 }
 
 // For a hint such as T | None: the variable stands for those types of the value that fit no other member.

@@ -98,6 +98,7 @@ class CCallableSupport : public CDestroyable {
   // ---- binding.cpp
   Term _FindCompatibleTypeVarBinding(ValueTypes& value, _CHintInfo& type_var, TypeVarBindings& bindings,
                                      CInferContext& ctx);
+  bool IsRuledOut(const ValueTypes& value, _CHintInfo& bound, CInferContext& ctx);
   bool BindMemberOfUnion(const ValueTypes& value, _CHintInfo& hint, TypeVarBindings& bindings, CInferContext& ctx);
   Term UnionOfClasses(const Answers& types, CScope& scope, CInferContext& ctx);
   TypeVarBindings _GetBaseTypeVarSubstitutionDict(_COverload& overload, CInferContext& ctx);

@@ -43,9 +43,7 @@ HintInfo CCallableSupport::OpenAlias(const _CHintInfo& hint, CInferContext& ctx)
   if (hint.resolved->size() != 1 || hint.resolved->front()->kind() != kGenericTypeAliasKind) return {};
   auto alias = DetailsAs<CTypeAliasDetails>(Store().GetDetails(hint.resolved->front(), ctx));
   if (!alias) return {};
-  Term definition = alias->DefinedScope().ExprIn(alias->fDefinition);
-  auto bindings = alias->GetTypeVarSubstitionDict(definition->loc);
-  definition = Typing().SubstituteBoundTypeVars(definition, bindings, ctx)->UnwrapAndPopPrefixes();
+  Term definition = alias->BoundDefinition(ctx)->UnwrapAndPopPrefixes();
   return Typing().IsTypeVar(Engine().Resolve(definition, ctx)) ? py::New<_CHintInfo>(definition, hint.group) : nullptr;
 }
 
@@ -75,6 +73,7 @@ void _CHintInfo::SetTypeVarInfo(py::Ref<CTypeVarInfo> info) {
   };
   if (type_var_info->constraint_list) std::ranges::for_each(*type_var_info->constraint_list, add_limit);
   else if (type_var_info->upper_bound) add_limit(type_var_info->upper_bound);
+  else if (type_var_info->loose_bound) add_limit(type_var_info->loose_bound);
 }
 
 TypeVarNames CCallableSupport::TypeVarsOf(_CHintInfo& hint, CInferContext& ctx) {
