@@ -17,20 +17,20 @@ kLongWait = 5000
 kPageSize = 16384  # each page that is written costs three system calls
 
 # `file`: a row is never deleted, since other rows name it by its id. Its `stamp` is above all others when it is written.
-# `record`: what the scan of one scope has stored about another. Without data it is owed: the other scope was learned from
-# this one, which must be scanned again to bring it back.
-# `reading`: the derived scans of `reader` have read `file`, whether or not they learned anything. They are owed when that
-# has changed since.
+# `record`: what the scan of one scope has stored about another, or about itself. Without data it is lost, and that scan must
+# run again to bring it back.
+# `reading`: derived scans of `reader` have read `file` when it had this time, whether or not they learned anything. Without a
+# time it has changed since, and they must run again.
 kSchema = (
     "CREATE TABLE file(id INTEGER PRIMARY KEY, url BLOB UNIQUE, mtime, stamp, scans_done, eol, tokens, crc)",
     """CREATE TABLE record(file INTEGER, scope TEXT, scan TEXT, scanned_file INTEGER, scanned_scope TEXT, stamp, data,
                            depends, classes, imports, crc, PRIMARY KEY(file, scope, scan, scanned_file, scanned_scope))""",
-    "CREATE TABLE reading(file INTEGER, reader INTEGER, owed, PRIMARY KEY(file, reader)) WITHOUT ROWID",
+    "CREATE TABLE reading(file INTEGER, reader INTEGER, time, PRIMARY KEY(file, reader)) WITHOUT ROWID",
     "CREATE INDEX file_by_stamp ON file(stamp)",
-    "CREATE INDEX owed ON record(scanned_file) WHERE data IS NULL",
+    "CREATE INDEX lost ON record(scanned_file) WHERE data IS NULL",
     "CREATE INDEX taught ON record(scanned_file) WHERE scanned_file != file",
     "CREATE INDEX reading_by_reader ON reading(reader)",
-    "CREATE INDEX owed_reading ON reading(owed) WHERE owed",
+    "CREATE INDEX owed ON reading(reader) WHERE time IS NULL",
 )
 
 

@@ -15,7 +15,6 @@ import time
 
 from pysource import factfile, namefacts, readings
 from pysource.factfile import Checksum, Verified
-from pysource.readings import COwed
 from vexabase import location
 from vexabase.destroyable import CDestroyable
 
@@ -33,8 +32,7 @@ kFileColumns = "id, url, mtime, stamp, scans_done, eol, tokens, crc"
 kRecordColumns = "file, scope, scan, scanned_file, scanned_scope, data, depends, classes, imports, crc"
 kInView = "file = ? AND stamp <= ? AND data IS NOT NULL"
 kByKey = "file = ? AND scope = ? AND scan = ? AND scanned_file = ? AND scanned_scope = ?"
-kMakeOwed = "UPDATE record SET data = NULL, depends = NULL, classes = NULL, imports = NULL, crc = NULL"
-kForgive = f"DELETE FROM record WHERE {kByKey} AND data IS NULL"
+kLose = "UPDATE record SET data = NULL, depends = NULL, classes = NULL, imports = NULL, crc = NULL"
 # A row that stays the same keeps its stamp, and with it its place in the views of others.
 kSaveRecord = f"""INSERT INTO record({kRecordColumns}, stamp) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
     ON CONFLICT DO UPDATE SET (data, depends, classes, imports, crc, stamp) =
@@ -77,7 +75,6 @@ class CFactVault(CDestroyable):
         self._fFile = None
         self._fViews = {}  # location -> CFileRow
         self._fOutdated = set()  # the locations whose views another has left behind
-        self._fSkippedTimes = {}  # location -> the time at which a save was skipped
         self._fDeletions = []  # keys; they wait for the lock
         self.fReadings = readings.CReadings(self, mgr)
         self._fIds, self._fLocs = {}, {}
@@ -250,11 +247,12 @@ class CFactVault(CDestroyable):
             " AND scanned_file = (SELECT id FROM file WHERE url = ?)", _UrlOf(loc))
         return [namefacts.NormalizedScope(self.GetLoc(file_id), scope) for file_id, scope in rows.fetchall()]
 
-    @_NeverFailing(list)
-    def GetOwedRecords(self):
-        rows = self.Execute("SELECT file, scope, scan, scanned_file, scanned_scope FROM record INDEXED BY owed WHERE data IS NULL")
-        owed = [COwed(self.GetLoc(key[0]), self.GetLoc(key[3]), key[4], kForgive, key) for key in rows.fetchall()]
-        return owed + self.fReadings.GetOwed()
+    @_NeverFailing(dict)
+    def GetOwed(self):
+        """The derived scans that must run again, by why: the key of a lost record, or a file and who has to read it again."""
+        lost = self.Execute("SELECT file, scope, scan, scanned_file, scanned_scope FROM record INDEXED BY lost WHERE data IS NULL")
+        return ({key: namefacts.NormalizedScope(self.GetLoc(key[3]), key[4]) for key in lost.fetchall()}
+                | {pair: namefacts.WildcardScope(pair[1]) for pair in self.fReadings.GetOwed()})
 
     def GetVersion(self):
         """Another value behind each write, ours or another's."""
@@ -326,16 +324,15 @@ class CFactVault(CDestroyable):
 
     @_NeverFailing(bool)
     def SaveDataForFile(self, loc, records, scans_done, mtime, token_parts, eol_checksum=None):
-        if mtime <= kLastSpecialTime or mtime == self._fSkippedTimes.get(loc) or mtime != loc.GetLastModificationTime():
-            self._fSkippedTimes[loc] = mtime  # later records would lack the tokens that these brought
-            return True
+        if mtime <= kLastSpecialTime or mtime != loc.GetLastModificationTime():
+            return False
         tokens = token_parts[0][1] if token_parts else None
         with self._Transaction() as (stamp, views):
             row = self._ReadRowInView(loc, views)
             if row is None:
                 return False
             if row.mtime != mtime or (tokens and not _ListedTokens(tokens).startswith(_ListedTokens(row.tokens))):
-                row = self._DropVersion(loc, row)
+                row = self._DropVersion(loc, row, mtime)
             row = views[loc] = self._WriteFileRow(
                 row._replace(mtime=mtime, stamp=stamp, scans_done=scans_done or "", eol=eol_checksum, tokens=tokens or row.tokens))
             self._fIds[loc] = row.id
@@ -359,13 +356,11 @@ class CFactVault(CDestroyable):
             if None in rows.values():
                 return False
             for loc, row in rows.items():
-                row = self._DropVersion(loc, row)
+                row = self._DropVersion(loc, row, loc.GetLastModificationTime())
                 if not loc.DoesResourceExist():
                     self.fReadings.ForgetReader(row.id)
                     row = row._replace(scans_done=None)
                 views[loc] = self._WriteFileRow(row._replace(stamp=stamp))
-        for loc in locations:
-            self._fSkippedTimes.pop(loc, None)
         return True
 
     @_NeverFailing(lambda: None)
@@ -373,12 +368,10 @@ class CFactVault(CDestroyable):
         if self._GetView(loc).mtime not in (None, self._fMgr.fSavableMgr.GetLastModTime(loc)):
             self.ClearInfoForFiles([loc])
 
-    def _DropVersion(self, loc, row):
-        """What other files taught this one becomes owed: they count as scanned, so nothing else would bring it back."""
-        if row.id is not None:
-            self.Execute("DELETE FROM record WHERE file = ? AND scanned_file = file", row.id)
-            self.Execute(f"{kMakeOwed} WHERE file = ?", row.id)
-        self.fReadings.OweScansThatRead(loc, is_new=row.scans_done is None)
+    def _DropVersion(self, loc, row, present):
+        """Also of what other files taught it. They count as scanned, so they owe that unless they have read the present one."""
+        self.Execute("DELETE FROM record WHERE file = ? AND data IS NOT NULL", row.id)
+        self.fReadings.NoteNewVersion(loc, None if row.mtime == present else present, is_new=row.scans_done is None)
         return row._replace(mtime=None, scans_done="", eol=None, tokens=None)
 
     def DeleteRecords(self, keys):
@@ -397,7 +390,7 @@ class CFactVault(CDestroyable):
                 # Without one of its primary records the file isn't scanned, and the user may quit without saving.
                 scans_done = "" if self._fMgr.fPrimaryScanName in deleted else row.scans_done
                 if self._fMgr.fPrimaryScanName in deleted and loc in self._fMgr.fCacheMgr.fBuffers:
-                    self._OweOrphans(row.id)
+                    self._LoseOrphans(row.id)
                 written = self._WriteFileRow(row._replace(stamp=stamp, scans_done=scans_done))
                 if row.stamp == view.stamp:
                     views[loc] = written
@@ -405,20 +398,19 @@ class CFactVault(CDestroyable):
                     self._fOutdated.add(loc)
 
     def _DeleteRecord(self, key, last_stamp):
-        change = "DELETE FROM record" if key[2] == self._fMgr.fPrimaryScanName else kMakeOwed
+        change = "DELETE FROM record" if key[2] == self._fMgr.fPrimaryScanName else kLose
         return self.Execute(f"{change} WHERE {kByKey} AND stamp <= ? AND data IS NOT NULL", *key, last_stamp).rowcount
 
-    def _OweOrphans(self, file_id):
-        """Only scopes with a primary record are ever read, so what other files taught the rest would be lost."""
-        self.Execute(f"{kMakeOwed} WHERE file = ?1 AND scanned_file != file AND scope NOT IN"
+    def _LoseOrphans(self, file_id):
+        """Only scopes with a primary record are ever read, so what other files taught the rest would never be seen again."""
+        self.Execute(f"{kLose} WHERE file = ?1 AND scanned_file != file AND scope NOT IN"
                      " (SELECT scope FROM record WHERE file = ?1 AND scan = ?2)", file_id, self._fMgr.fPrimaryScanName)
 
     @_NeverFailing(lambda: None)
-    def ForgiveOwedRecords(self, records):
-        """What was to be learned is gone. Who has read what stays known, since another process may have made it owed."""
+    def ForgetLostRecords(self, keys):
+        """Their scans have run again, and no longer learn that."""
         with self._Transaction():
-            for record in records:
-                self.Execute(record.forgiving, *record.key)
+            self.ExecuteMany(f"DELETE FROM record WHERE {kByKey} AND data IS NULL", keys)
 
     def NoteEdited(self, loc):
         self.fReadings.NoteChanged(loc)
@@ -441,7 +433,6 @@ class CFactVault(CDestroyable):
         outdated, self._fOutdated = self._fOutdated, set()
         for loc in outdated:
             self._fViews.pop(loc, None)
-            self._fSkippedTimes.pop(loc, None)
         if outdated:
             self._fDeletions = [key for key in self._fDeletions if key[0] not in outdated]
             self.emit("external-db-contents-changed", self, outdated)

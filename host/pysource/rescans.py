@@ -10,20 +10,20 @@ from pysource import namefacts
 class CRescans:
     def __init__(self, mgr):
         self._fMgr = mgr
-        self._fReclaimed = set()  # the owed records whose scans were queued since the last change
+        self._fTried = set()  # why owed scans were queued that still are owed: see CFactVault.GetOwed
+        self._fVersionSeen = None  # of the database, when all that were owed had been queued
         self._fRestored = set()  # the files queued since then for what the database has lost
         self._fWrittenByOthers = set()
         self._fReplacementsSeen = 0
-        self._fVersionSeen = None  # of the database, when it was last searched for owed records
         mgr.fFactVault.connect("external-db-contents-changed", lambda vault, locations: self._fWrittenByOthers.update(locations))
 
-    def NoteChange(self):
+    def NoteChange(self, locations):
         self._fRestored.clear()
-        # Scans that read unsaved text stay owed until it is saved. They know of every edit, and needn't all run again.
-        self._fReclaimed = {record for record in self._fReclaimed if record.loc in self._fMgr.fCacheMgr.fBuffers}
+        self._fTried = {why for why in self._fTried if why[0] not in locations}
+        self._fVersionSeen = None
 
     def QueueWhole(self, locations):
-        self.NoteChange()
+        self.NoteChange(locations)
         self._QueuePrimary(locations)
 
     def NoticeReplacedDatabase(self):
@@ -31,7 +31,8 @@ class CRescans:
         if self._fReplacementsSeen != mgr.fFactVault.fReplacements:
             self._fReplacementsSeen = mgr.fFactVault.fReplacements
             mgr.fSweepPlanner.DropUnfinishedScans(None)  # they would end as done, without what they had saved so far
-            self.NoteChange()
+            self._fTried.clear()
+            self.NoteChange(())
 
     def QueueLost(self):
         """The files that no longer count as scanned. Each only once, or two processes could keep each other busy."""
@@ -46,17 +47,20 @@ class CRescans:
         self._fMgr.fSweepPlanner.AddScopesToPrimaryQueue([namefacts.WildcardScope(loc) for loc in locations])
 
     def QueueOwed(self):
-        """For when the queues are dry and all is written. What stays owed after its scan was no longer read or learned."""
-        mgr = self._fMgr
-        version_seen, self._fVersionSeen = self._fVersionSeen, mgr.fFactVault.GetVersion()
-        if self._fVersionSeen == version_seen:
+        """For when the queues are dry and all is written. Scans that read unsaved text stay owed until it is saved."""
+        mgr, vault, buffers = self._fMgr, self._fMgr.fFactVault, self._fMgr.fCacheMgr.fBuffers
+        if self._fVersionSeen == (version := vault.GetVersion()):
             return
-        owed = [record for record in mgr.fFactVault.GetOwedRecords() if mgr.fAnalysisFactory.IsOwnFile(record.scanned_loc)]
-        if fresh := set(owed) - self._fReclaimed:
-            self._fReclaimed |= fresh
-            places = sorted({(record.scanned_loc, record.scanned_scope) for record in fresh})
-            scopes = [namefacts.NormalizedScope(*place) for place in places if place[0].DoesResourceExist()]
-            mgr.fSweepPlanner.ClearLastScanInfo({scope.loc for scope in scopes})  # one that ran a moment ago would be skipped
-            mgr.fSweepPlanner.AddScopesToSecondaryQueue(scopes, False)
-        elif owed and not mgr.fCacheMgr.fBuffers:  # with a buffer, what was learned again may be held in memory only
-            mgr.fFactVault.ForgiveOwedRecords(owed)
+        owed = {why: scope for why, scope in vault.GetOwed().items()
+                if mgr.fAnalysisFactory.IsOwnFile(scope.loc) and not (why[0] is scope.loc and scope.loc in buffers)}
+        tried, self._fTried = self._fTried, set(owed)
+        gone = {loc for loc in {scope.loc for scope in owed.values()} if loc not in buffers and not loc.DoesResourceExist()}
+        if fresh := {owed[why] for why in owed.keys() - tried if owed[why].loc not in gone}:
+            mgr.fSweepPlanner.ClearLastScanInfo({scope.loc for scope in fresh})  # one that ran a moment ago would be skipped
+            mgr.fSweepPlanner.AddScopesToSecondaryQueue(sorted(fresh, key=lambda scope: (scope.loc, scope.name)), False)
+        else:
+            self._fVersionSeen = version
+        if gone:
+            vault.ClearInfoForFiles(gone)
+        if learned_no_more := [why for why in owed.keys() & tried if len(why) > 2]:
+            vault.ForgetLostRecords(learned_no_more)

@@ -181,7 +181,7 @@ class CWorkspace:
         mgr.fCacheMgr.GetAnalysisForEditing(loc)
         mgr.fFactVault.DropOutdatedVersion(loc)  # a save would, but none comes now; so callers owe what they had taught
         mgr.fFactVault.NoteEdited(loc)
-        self._fRescans.NoteChange()
+        self._fRescans.NoteChange([loc])
         mgr.fInfoCache._GetPerFile(loc, True)  # while there is no buffer: with one, nothing stored would be read
         buffer = mgr.fCacheMgr.fBuffers[loc] = bufferstore.CBufferStore(loc)
         buffer.LeaveSavePoint()

@@ -147,6 +147,7 @@ class CInfoCacheImpl final : public CInfoCache {
   // A scan runs again when these change, also if it has learned nothing. Of saved text the database knows who read it.
   void NoteUnsavedScopesRead(const py::Ref<CScope>& scanned_scope, const String& scan_name, const ScopeSet& scopes);
   void ChangeScansDone(const Location& loc, const String& scan_name, bool done, std::optional<double> mtime = {});
+  bool SecureResultsOfScan(const Location& loc, const String& scan_name);
 
   // ---- writing and trimming in idle time (idle_work.cpp)
   bool WriteToDatabase(const std::optional<std::vector<Location>>& loc_seq = {},
@@ -165,7 +166,6 @@ class CInfoCacheImpl final : public CInfoCache {
  private:
   void ConnectToIde();
   void ReadStoredState(_CPerFileEntry& per_file);
-  bool SecureResultsOfScan(const Location& loc, const String& scan_name);
   void NoteDeadProjectData(const _CPerFileEntry& per_file);
   void PurgeDeadProjectData();
   Facts MergeAnew(const py::Ref<CScope>& scope, const py::Own<py::Tuple>& secondary_files, LookupNotes& notes);

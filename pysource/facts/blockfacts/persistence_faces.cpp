@@ -233,6 +233,7 @@ void AddPersistenceMethods(py::Class<Cache>& cache) {
       .Method<&Cache::SetEOLBlindChecksum>("SetEOLBlindChecksum", {{"loc"}, {"checksum"}, {"mtime"}})
       .Method<&Cache::NoteUnsavedScopesRead>("NoteUnsavedScopesRead", {{"scanned_scope"}, {"scan_name"}, {"scopes"}})
       .Method<&Cache::ChangeScansDone>("ChangeScansDone", {{"loc"}, {"scan_name"}, {"done"}, {"mtime", nullptr}})
+      .Method<&Cache::SecureResultsOfScan>("SecureResultsOfScan", {{"loc"}, {"scan_name"}})
       .Method<&Cache::_WritePerFileToDatabase>("_WritePerFileToDatabase", {{"per_file"}})
       .Method<&Cache::_CB_WriteToDatabaseSlice>("_CB_WriteToDatabaseSlice")
       .Method<&Cache::_ScheduleWriteToDatabaseTimeout>("_ScheduleWriteToDatabaseTimeout")

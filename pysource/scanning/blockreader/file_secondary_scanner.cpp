@@ -50,7 +50,9 @@ void CWholeFileSecondaryScanner::FinishFile() {
   DeferredScopesModified deferred(Cache());
   _SetScanState(kFinishedScanning);
   const Location loc = ScannedScope().loc;
-  _fSharedObjects->ReportWhatWasRead(loc, true);
+  const bool all =
+      !fIncompleteCount && py::Ask<"SecureResultsOfScan", bool>(_fSharedObjects->fInfoCache, loc, fScanName);
+  _fSharedObjects->ReportWhatWasRead(loc, all);
   if (!fIncompleteCount && fDiskMTime)
     py::CallMethod(Cache().self(), py::Name<"ChangeScansDone">(), loc, fScanName, true, *fDiskMTime);
   Cache().WriteToDatabase(std::vector{loc});
