@@ -268,10 +268,14 @@ def test_types_are_shown_as_a_programmer_would_write_them(open_workspace):
         "list[Point]": None, "List['Cat']": "list[Cat]", "Literal['r', 1, None]": None, "list[Literal['r']]": None,
         "dict[str, Cat | int | None]": None, "list[type[Cat]]": None, "Callable[[int], Cat]": None, "list[Id]": None,
         "tuple[int, ...]": None, "dict[str, Any]": None, "Row": None, "list[Rows[int]]": None, "list[T]": "list",
+        "Literal['utf-8', 'r', b'a/b', 'latin-1']": "Literal[str, 'r', bytes]", "Ahead": "dict[str, Any]",
+        "list[JSON]": "list[bool | dict | float | int | list | str | None]",
+        "Callable[[dict[str, int], dict[str, int]], dict[str, list[Cat | str | None]]]": "Callable[..., dict]",
     }
     probe = Probe(open_workspace({"main.py": (
         "from collections import namedtuple\nfrom typing import *\nPoint = namedtuple('Point', 'x y')\nclass Cat: pass\n"
         "Id = NewType('Id', int)\nT = TypeVar('T')\ntype Row = list[Cat]\ntype Rows[K] = dict[str, K]\n"
+        "Ahead = dict[str, 'list[Cat]']\nJSON = Union[dict[str, 'JSON'], list['JSON'], str, int, float, bool, None]\n"
         + "".join(f"x{i}: {hint}\n" for i, hint in enumerate(hints)))}))
     shown = {hint: probe.one(f"x{i}").GetDisplayName()[0].name for i, hint in enumerate(hints)}
     assert shown == {hint: other or hint for hint, other in hints.items()}

@@ -69,9 +69,9 @@ class Question {
   py::Object context_;
 };
 
-String ShownType(PyObject* answer) {  // where a hint stands
+String ShownType(PyObject* answer, bool with_subscripts) {  // where a hint stands
   py::Object pair =
-      py::Object::Take(PySequence_Tuple(py::CallMethod(answer, py::Name<"GetDisplayName">(), true).get()));
+      py::Object::Take(PySequence_Tuple(py::CallMethod(answer, py::Name<"GetDisplayName">(), with_subscripts).get()));
   py::CheckUnpacking(PyTuple_GET_SIZE(pair.get()), 2);
   String name(py::GetAttr(PyTuple_GET_ITEM(pair.get(), 0), py::Name<"name">()));
   bool is_class = py::As<char>(py::Object::Share(PyTuple_GET_ITEM(pair.get(), 1))) == kClassKind;
@@ -79,10 +79,10 @@ String ShownType(PyObject* answer) {  // where a hint stands
 }
 
 // "int | str | None"; empty when there are no answers.
-std::string ShownUnion(PyObject* answers) {
+std::string ShownUnion(PyObject* answers, bool with_subscripts) {
   if (!PyFrozenSet_CheckExact(answers)) py::RaiseExpected("frozenset", answers);
   OrderedSet<String> names;
-  for (const py::Object& answer : py::Each(answers)) names.Add(ShownType(answer.get()));
+  for (const py::Object& answer : py::Each(answers)) names.Add(ShownType(answer.get(), with_subscripts));
   names.Sort();
   const String none("None");
   if (names.Contains(none)) names.Remove(none), names.Add(none);
@@ -91,17 +91,32 @@ std::string ShownUnion(PyObject* answers) {
   return shown;
 }
 
-std::string ShownAsWritten(std::string_view subscripts, CScope& scope) {
+// Records keep only the quotes of a string that isn't plain words, behind its prefix.
+bool IsEmptiedString(std::string_view expr) {
+  return expr.ends_with("''") && expr.find_first_of("'\"") == expr.size() - 2;
+}
+
+// The values of a Literal; a class where the value isn't known.
+std::string ShownValues(std::string_view subscripts, CScope& scope) {
+  OrderedSet<String> values;
+  for (std::string_view item : SplitSubscripts(subscripts)) {
+    String value = scope.ExprIn(item)->UnwrapAndPopPrefixes()->name;
+    if (IsEmptiedString(value)) value = String(value.view().find_first_of("bB") == value.view().npos ? "str" : "bytes");
+    values.Add(value);
+  }
   std::string shown;
-  for (std::string_view item : SplitSubscripts(subscripts))
-    shown.append(shown.empty() ? "[" : ", ").append(scope.ExprIn(item)->UnwrapAndPopPrefixes()->name.view());
+  for (const String& value : values) shown.append(shown.empty() ? "[" : ", ").append(value.view());
   return shown + "]";
 }
 
-}  // namespace
+// What a subscript that names no type is shown as: the parameters of a Callable, or what isn't known.
+std::string_view ShownText(std::string_view expr, bool with_subscripts) {
+  if (IsEmptiedString(expr)) return "Any";
+  return expr.starts_with('[') && !with_subscripts ? "..." : expr;
+}
 
-// "[:u/a.py int, T]" -> "[int, Any]". Empty when all of them allow anything.
-String _GetDisplaySubscripts(std::string_view subscripts, const Location& loc, const ScopeName& scope_name) {
+std::string ShownSubscripts(std::string_view subscripts, const Location& loc, const ScopeName& scope_name,
+                            bool with_their_own) {
   py::Object engine = FromAnalysisMgr<"fDeduceCore">();
   py::Object typing = py::Attr<"_fTypingGenericSupport">(engine);
   Question question(engine.get());
@@ -115,14 +130,24 @@ String _GetDisplaySubscripts(std::string_view subscripts, const Location& loc, c
       types = "Any";
     } else {
       py::Object result = py::Ask<"ResolveToResult">(engine, term->ReplaceTypeHint(true), question.context());
-      types = ShownUnion(py::Attr<"resolved">(result).get());
+      types = ShownUnion(py::Attr<"resolved">(result).get(), with_their_own);
     }
-    if (types.empty()) types = term->name.view();
+    if (types.empty()) types = ShownText(term->name, with_their_own);
     all_anything &= types == "Any";
     shown.append(shown.empty() ? "[" : ", ").append(types);
   }
   question.Done();
-  return String(all_anything ? "" : shown + "]");
+  return all_anything ? "" : shown + "]";
+}
+
+}  // namespace
+
+// "[:u/a.py int, T]" -> "[int, Any]". Empty when all of them allow anything.
+String _GetDisplaySubscripts(std::string_view subscripts, const Location& loc, const ScopeName& scope_name) {
+  constexpr size_t kMaxLength = 60;  // what a line has room for
+  std::string shown = ShownSubscripts(subscripts, loc, scope_name, /*with_their_own=*/true);
+  if (shown.size() > kMaxLength) shown = ShownSubscripts(subscripts, loc, scope_name, /*with_their_own=*/false);
+  return String(shown);
 }
 
 std::pair<Term, char> CSingleResolvedInfo::GetDisplayName(bool include_subscripts) const {
@@ -139,7 +164,7 @@ std::pair<Term, char> CSingleResolvedInfo::GetDisplayName(bool include_subscript
   if (ScopeNameOps().IsTypeAliasPseudoName(shown->name))
     shown = shown->ReplaceName(Plain(ScopeNameOps().ExtractLeafTypeAliasName(shown->name)));
   if (subscripts.IsNone()) return {shown, kind()};
-  String text = ClassNameMatches("Literal") ? String(ShownAsWritten(subscripts, *scope))
+  String text = ClassNameMatches("Literal") ? String(ShownValues(subscripts, *scope))
                                             : _GetDisplaySubscripts(subscripts, loc(), scope_name());
   return {shown->ReplaceName(StrConcat({shown->name, text})), kind()};
 }
