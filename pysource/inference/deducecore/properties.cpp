@@ -2,18 +2,47 @@
 // it, and x = property(get_x).
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducedtraits/deducedtraits.hpp"
+#include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
 
 namespace {
 
 constexpr std::string_view kProperty = "property";
 
-bool IsPropertyClass(CDeduceCoreImpl& engine, const Answers& decorator, CInferContext& ctx) {
-  if (std::ranges::none_of(decorator, [](const Answer& single) { return single->IsClass(); })) return false;
-  py::Ref<CClassDetails> cls = engine.Details().GetClassDetails(decorator, ctx);
+bool CanBeCalled(CDeduceCoreImpl& engine, const Answer& value, CInferContext& ctx) {
+  if (value->IsDef() || value->IsInstanceWithName("Callable")) return true;
+  auto cls =
+      DetailsAs<CClassDetails>(value->IsInstance() ? engine.Details().GetDetailsForInstance(value, ctx) : nullptr);
+  return cls && cls->GetAllMemberNames(ctx).Contains(String::Constant<"__call__">());
+}
+
+// Another descriptor, such as django's cached_property, unless what it makes of the def is a method again. Those of the
+// standard library are known, and a getter takes nothing but its object.
+bool GivesValue(CDeduceCoreImpl& engine, const Answer& def, const Term& decorator, CClassDetails& cls,
+                CInferContext& ctx) {
+  if (cls.DefinedScope().fStableLoc || engine.Callables().GetUnpackedDefInfo(def)->arg_info_list.size() > 1)
+    return false;
+  MemberNames names = cls.GetAllMemberNames(ctx);
+  if (!names.Contains(String::Constant<"__get__">()) || names.Contains(String::Constant<"__call__">())) return false;
+  Term given = decorator->ReplaceName(StrConcat({decorator->name, "().__get__(None, None)"}));
+  return std::ranges::none_of(engine.Resolve(given, ctx),
+                              [&](const Answer& value) { return CanBeCalled(engine, value, ctx); });
+}
+
+bool ActsAsProperty(CDeduceCoreImpl& engine, const Answer& def, const Term& decorator, CInferContext& ctx) {
+  Answers named = engine.Resolve(decorator, ctx);
+  if (std::ranges::none_of(named, [](const Answer& single) { return single->IsClass(); })) return false;
+  py::Ref<CClassDetails> cls = engine.Details().GetClassDetails(named, ctx);
   if (!cls) return false;
   Scopes known;
   for (py::Ref<CScope> scope : engine.Places().GetKnownPropertyClassScopes()) known.Add(scope);
-  return bool(cls->FindMatchingClassDetails(known, false));
+  return cls->FindMatchingClassDetails(known, false) || GivesValue(engine, def, decorator, *cls, ctx);
+}
+
+// `@size.expression` over another def size: what a property's own attributes take isn't what is read.
+bool AddsToNamesake(std::string_view decorator, const Answer& def) {
+  size_t dot = decorator.rfind('.');
+  return dot != decorator.npos && !decorator.ends_with(')') &&
+         decorator.substr(0, dot) == def->GetDefinedScope()->LeafName();
 }
 
 bool CallsProperty(CDeduceCoreImpl& engine, const Answer& single, CInferContext& ctx) {
@@ -35,10 +64,11 @@ CDeduceCoreImpl::PropertyPart CDeduceCoreImpl::PropertyPartOf(const Answer& def,
   if (!def->IsDef()) return PropertyPart::kNone;
   for (std::string_view decorator : SplitDecorators(SplitDefRecord(def->Text()).decorators)) {
     if (decorator.ends_with(".getter")) return PropertyPart::kGetter;
-    if (decorator.ends_with(".setter") || decorator.ends_with(".deleter")) return PropertyPart::kSetterOrDeleter;
+    if (decorator.ends_with(".setter") || decorator.ends_with(".deleter") || AddsToNamesake(decorator, def))
+      return PropertyPart::kSetterOrDeleter;
     // Unspecialized, so that list[int] and list[str] share the answer.
     Term term = FullyScopedNameWithScope(def->GetDefinedScope().For("Parent").Unspecialized()->Parent(), decorator);
-    if (IsPropertyClass(*this, ResolveToResult(term, ctx)->resolved, ctx)) return PropertyPart::kGetter;
+    if (ActsAsProperty(*this, def, term, ctx)) return PropertyPart::kGetter;
   }
   return PropertyPart::kNone;
 }
