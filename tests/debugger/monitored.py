@@ -471,21 +471,18 @@ def a_failing_server_disturbs_nobody():
 
 
 @check
-def an_interrupt_reaches_the_program():
-    """Ctrl-C while the debug server works."""
-    signal.signal(signal.SIGINT, signal.default_int_handler)  # a process in the background may begin with it ignored
+def what_signals_raise_reaches_the_program():
+    """Ctrl-C, and a handler of the program's own, while the debug server works."""
     m = load()
-
-    def second(*arguments):
-        raise KeyboardInterrupt
-    initial = m.CInitialCallback(EVENTS["LINE"], second, False)
-    try:
-        initial.Callback(code(), 1)
-        for _ in range(1000):
-            pass
-    except KeyboardInterrupt:
-        return
-    raise AssertionError("swallowed")
+    signal.signal(signal.SIGINT, signal.default_int_handler)  # a process in the background may begin with it ignored
+    signal.signal(signal.SIGALRM, lambda *_: {}["late"])
+    for number, wanted in (signal.SIGINT, KeyboardInterrupt), (signal.SIGALRM, KeyError):
+        initial = m.CInitialCallback(EVENTS["LINE"], lambda *arguments: os.kill(os.getpid(), number) or sum(range(9)), False)
+        try:
+            initial.Callback(code(), 1)
+        except wanted:
+            continue
+        raise AssertionError("swallowed")
 
 
 @check

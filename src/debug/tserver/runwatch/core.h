@@ -124,9 +124,6 @@ constexpr int kRoomForCalls = 50;
 // Calls the server with room on the stack. An exception is the caller's to drop: it must not surface in the program.
 Owned call_server(PyObject* callable, PyObject* a = nullptr, PyObject* b = nullptr);
 
-// Python runs the handlers of signals wherever its main thread is, also in code that the tracer calls. What a handler
-// raises there is the program's own, as is a Ctrl-C. The traceback of that begins with the handler then.
-bool is_raised_by_signal();
 // Ends a call that failed: the exception is logged and forgotten. One that a signal raised is kept for the program,
 // which gets it when the event ends; true then.
 bool drop_error(tDPrintfLogMask domain, const char* what);

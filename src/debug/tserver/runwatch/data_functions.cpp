@@ -3,6 +3,7 @@
 #include "frame_names.h"
 #include "frame_tracing.h"
 #include "module.h"
+#include "signals.h"
 #include "streams.h"
 #include "sub_language.h"
 

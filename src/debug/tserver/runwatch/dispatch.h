@@ -38,7 +38,7 @@ bool call_for_stop(tDispatchCtx* ctx, PyObject* callback, PyObject* argument = n
 void stop_tracing(tDispatchCtx* ctx, const char* why);  // of the calling thread, after the event
 bool left_by_exception(PyObject* arg);                  // tells of a return event
 bool is_module_toplevel_frame(PyFrameObject* frame);
-enum { kOptimized = 1, kVarArgs = 4, kCoroutine = 0x80, kIterableCoroutine = 0x100, kAsyncGenerator = 0x200 };
+enum { kOptimized = 1, kCoroutine = 0x80, kIterableCoroutine = 0x100, kAsyncGenerator = 0x200 };
 Py_ssize_t code_flags(PyFrameObject* frame);
 int tracer_break_at_current_line(bool take_mutex);
 

@@ -5,6 +5,7 @@
 #include "dispatch.h"
 #include "frame_names.h"
 #include "frame_tracing.h"
+#include "signals.h"
 
 // --- the mutex
 
@@ -73,54 +74,6 @@ Owned call_server(PyObject* callable, PyObject* a, PyObject* b) {
   RecursionRoom room(kRoomForCalls);
   if (b) return Owned(do_two_arg_call(callable, a, b));
   return Owned(a ? do_one_arg_call(callable, a) : py.PyObject_CallObject(callable, nullptr));
-}
-
-// --- signals
-
-// Whether a function was called with this argument, also as one of *arguments.
-static bool has_argument(PyFrameObject* function, PyObject* wanted) {
-  py.PyFrame_FastToLocals(function);
-  Owned code(get_frame_code(function)), locals(get_frame_locals(function));
-  Owned names(code ? py.PyObject_GetAttrString(code, "co_varnames") : nullptr);
-  Owned count(code ? py.PyObject_GetAttrString(code, "co_argcount") : nullptr);
-  if (!locals || !names || !count) return false;
-  Py_ssize_t end = int_value(count) + (code_flags(function) & kVarArgs ? 1 : 0);
-  for (Py_ssize_t i = 0; i < end; ++i) {
-    Owned argument(py.PyObject_GetItem(locals, py.PyTuple_GetItem(names, i)));
-    if (!argument) py.PyErr_Clear();
-    if (argument == wanted) return true;
-    if (!IsInstance(argument, py.PyTuple_Type_ptr)) continue;
-    for (Py_ssize_t j = 0; j < py.PyTuple_Size(argument); ++j) {
-      if (py.PyTuple_GetItem(argument, j) == wanted) return true;
-    }
-  }
-  return false;
-}
-
-// The entry of a signal's handler in a traceback. It alone is called with the frame that it interrupts.
-static PyObject* find_handler(PyObject* traceback) {
-  while (is_traceback(traceback)) {
-    PyFrameObject* interrupted = borrow_traceback_frame(traceback);
-    traceback = borrow_traceback_next(traceback);
-    if (traceback && has_argument(borrow_traceback_frame(traceback), interrupted)) return traceback;
-  }
-  return nullptr;
-}
-
-bool is_raised_by_signal() {
-  PyObject *type, *value, *traceback;
-  py.PyErr_Fetch(&type, &value, &traceback);
-  Owned handler = Owned::Share(find_handler(traceback));
-  py.PyErr_Clear();
-  bool found = handler || (type && py.PyErr_GivenExceptionMatches(type, py.PyExc_KeyboardInterrupt));
-  if (found) {  // the program mustn't see what the handler interrupted
-    py.PyErr_NormalizeException(&type, &value, &traceback);
-    if (py.major_version > 2) py.PyObject_SetAttrString(value, "__traceback__", handler ? handler.get() : py.Py_None);
-    XDecRef(traceback);
-    traceback = handler.release();
-  }
-  py.PyErr_Restore(type, value, traceback);
-  return found;
 }
 
 bool drop_error(tDPrintfLogMask domain, const char* what) {

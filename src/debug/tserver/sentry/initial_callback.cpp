@@ -3,6 +3,7 @@
 #include <errno.h>
 
 #include "model.h"
+#include "signals.h"
 
 namespace {
 
@@ -186,14 +187,9 @@ Answer Decide(State& s, PyObject* callback, PyObject* code_object, PyObject* kno
   return skip ? Answer::kNothing : Answer::kAskServer;
 }
 
-// The debug server is told, the program hears nothing; but a Ctrl-C is meant for the program.
+// The debug server is told, the program hears nothing.
 void ReportFailureOfEvent(State& s) {
   LogFailure(s, "CInitialCallback_Callback() failed and exception suppressed\n");
-  if (Pending(py.PyExc_KeyboardInterrupt)) {
-    py.PyErr_Clear();
-    py.PyErr_SetInterrupt();
-    return;
-  }
   Owned error(py.PyErr_GetRaisedException());
   Owned log_exception = LogExceptionOfServer(s);
   if (!log_exception) return;
@@ -211,10 +207,10 @@ void ReportFailureOfEvent(State& s) {
 PyObject* FailedEvent(State& s) {
   if (py._Py_IsFinalizing()) {  // much is gone by then, and nobody left to whom it matters
     py.PyErr_Clear();
-  } else if (kCallbackNeverRaises) {
-    ReportFailureOfEvent(s);
-  } else {
+  } else if (is_raised_by_signal() || !kCallbackNeverRaises) {
     return nullptr;
+  } else {
+    ReportFailureOfEvent(s);
   }
   return NewNone();
 }
