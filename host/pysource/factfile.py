@@ -13,7 +13,7 @@ kInMemory = ":memory:"
 kApplicationId = 0x56455841
 kSqliteHeader = b"SQLite format 3\0"
 kShortWait = 50  # milliseconds for another process's lock
-kLongWait = 5000
+kLongWait = 500  # when it is opened: others may be making it
 kPageSize = 16384  # each page that is written costs three system calls
 
 # `file`: a row is never deleted, since other rows name it by its id. Its `stamp` is above all others when it is written.
@@ -33,6 +33,12 @@ kSchema = (
     "CREATE INDEX owed ON reading(reader) WHERE time IS NULL",
 )
 
+kBusy = sqlite3.SQLITE_BUSY, sqlite3.SQLITE_LOCKED
+# Faults that aren't the file's: it can't be written, at least not now. But what can't be read is damaged.
+kUnwritable = (sqlite3.SQLITE_FULL, sqlite3.SQLITE_IOERR, sqlite3.SQLITE_READONLY, sqlite3.SQLITE_CANTOPEN, sqlite3.SQLITE_PERM,
+               sqlite3.SQLITE_NOMEM)
+kUnreadable = sqlite3.SQLITE_IOERR_READ, sqlite3.SQLITE_IOERR_SHORT_READ, sqlite3.SQLITE_IOERR_CORRUPTFS
+
 
 class CDamaged(sqlite3.DatabaseError):
     pass
@@ -50,7 +56,12 @@ def Verified(row):
 
 
 def IsBusy(error):
-    return getattr(error, "sqlite_errorcode", 0) & 0xFF in (sqlite3.SQLITE_BUSY, sqlite3.SQLITE_LOCKED)
+    return getattr(error, "sqlite_errorcode", 0) & 0xFF in kBusy
+
+
+def IsDamage(error):
+    code = getattr(error, "sqlite_errorcode", 0)
+    return code in kUnreadable or code & 0xFF not in kBusy + kUnwritable
 
 
 def GetDefaultPath(py_config):
@@ -86,9 +97,9 @@ class CFactFile:
         self.fConnection = self._BeginAnew(in_memory)
 
     def _BeginAnew(self, in_memory=False):
-        if self.fPath != kInMemory:
+        if self._fIdentity:
             with contextlib.suppress(OSError):
-                if os.path.samestat(os.stat(self.fPath), self._fIdentity or os.stat(os.sep)):  # or another was first
+                if os.path.samestat(os.stat(self.fPath), self._fIdentity):  # or another was first
                     _KeepUnlessDatabase(self.fPath)
                     for suffix in ("-wal", "-shm", ""):
                         with contextlib.suppress(FileNotFoundError):
@@ -108,7 +119,7 @@ class CFactFile:
             if self._Prepare(connection):
                 return connection
         except (OSError, ValueError, sqlite3.Error) as error:
-            if IsBusy(error):
+            if not IsDamage(error):
                 self._fIdentity = None
         if connection:
             connection.close()

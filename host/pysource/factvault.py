@@ -20,8 +20,9 @@ from vexabase.destroyable import CDestroyable
 
 kNoProjectLocation = location.CreateFromUrl("vexa:no-project")
 kLastSpecialTime = 1.0
-kMaxReplacements = 2  # of the file; after that the fault isn't the file's
+kMaxLosses = 2  # after that the fault isn't the file's
 kPauseWhenBusy = 0.1  # seconds in which no further write waits for the lock
+kPauseWhenFull = 10.0  # or finds that there still is no room
 kCompanyLasts = 30.0  # seconds for which another process that wrote is expected to write again
 
 # A row of the table `file`. Each write gives it a stamp above all others. Without an id there is no row yet. For a file that
@@ -70,7 +71,7 @@ class CFactVault(CDestroyable):
             path = factfile.GetDefaultPath(mgr.fPyConfig)
         self.fPath = path if path == factfile.kInMemory else os.path.abspath(path)
         self.fDeclined = False  # a write was; whoever repeats it resets this
-        self.fReplacements = 0
+        self.fLosses = 0  # of all that was stored, or of the writes that shared a commit
         self._fMgr = mgr
         self._fFile = None
         self._fViews = {}  # location -> CFileRow
@@ -79,8 +80,8 @@ class CFactVault(CDestroyable):
         self.fReadings = readings.CReadings(self, mgr)
         self._fIds, self._fLocs = {}, {}
         self._fDataVersion = self._fLastStamp = None  # when we last looked for others' writes
-        self._fNextTry = self._fCompanyUntil = 0.0
-        self._fCommitWaits = False
+        self.fNextTry = self._fCompanyUntil = 0.0
+        self._fCommitWaits = self._fUncommitted = False
 
     def _destroy_impl(self):
         if self._fFile:
@@ -109,12 +110,15 @@ class CFactVault(CDestroyable):
         self.fDeclined = True
         if isinstance(error, _CStillBusy):
             return
-        if factfile.IsBusy(error):
-            self._fNextTry = time.monotonic() + kPauseWhenBusy
-            return
-        # Rows can vanish from a damaged file without any error, so the first sign condemns all of it.
-        self.fReplacements += 1
-        self._fFile.Replace(in_memory=self.fReplacements > kMaxReplacements)
+        is_damaged = factfile.IsDamage(error)
+        if not is_damaged:  # the locked or full one only has to wait, unless that has ended a transaction
+            self.fNextTry = time.monotonic() + (kPauseWhenBusy if factfile.IsBusy(error) else kPauseWhenFull)
+            if not self._fUncommitted or self._fFile.fConnection.in_transaction:
+                return
+        self.fLosses += 1
+        if is_damaged:  # rows can vanish without any error, so the first sign condemns all of it
+            self._fFile.Replace(in_memory=self.fLosses > kMaxLosses)
+        self._fUncommitted = False  # from here on it is as after a kill: what is stored counts, and the rest is scanned
         self._ForgetIds()
         self._ForgetWhatWaits()
         self._fDataVersion, self._fLastStamp = None, 0
@@ -275,11 +279,12 @@ class CFactVault(CDestroyable):
     def _CommitWhatWaits(self):
         if self._fFile:
             self._fFile.fConnection.commit()
+            self._fUncommitted = False
 
     @contextlib.contextmanager
     def _Transaction(self):
         """All of a write or nothing. Gives its stamp, and a dict for the views as they will be after it."""
-        if time.monotonic() < self._fNextTry:
+        if time.monotonic() < self.fNextTry:
             raise _CStillBusy
         if not (self._fFile and self._fFile.fConnection.in_transaction):
             self.Execute("BEGIN IMMEDIATE")
@@ -299,6 +304,7 @@ class CFactVault(CDestroyable):
         finally:
             if not self._fCommitWaits:
                 connection.commit()
+        self._fUncommitted = self._fCommitWaits
         self._ForgetWhatWaits()
         self._fViews.update(views)
 

@@ -97,7 +97,9 @@ class CAnalysisMgr:
     def WriteEverything(self, patience=kPatience):
         """True when the database has taken all. What it hasn't stays in memory, for the next time."""
         vault, give_up = self.fFactVault, time.monotonic() + patience
-        while True:
+        if patience:
+            vault.fNextTry = 0.0
+        while vault.fNextTry <= give_up:
             vault.NoticeOthers()
             vault.fDeclined = False
             self.fInfoCache.WriteToDatabase()
@@ -105,6 +107,7 @@ class CAnalysisMgr:
             if not vault.fDeclined or time.monotonic() >= give_up:
                 return not vault.fDeclined
             time.sleep(0.002)
+        return False
 
     def IsPrimaryScanDone(self, loc):
         done = self.fInfoCache.GetScansDoneForMultipleFiles({loc: self.fInfoCache.GetDiskMTime(loc)})

@@ -14,7 +14,7 @@ class CRescans:
         self._fVersionSeen = None  # of the database, when all that were owed had been queued
         self._fRestored = set()  # the files queued since then for what the database has lost
         self._fWrittenByOthers = set()
-        self._fReplacementsSeen = 0
+        self._fLossesSeen = 0
         mgr.fFactVault.connect("external-db-contents-changed", lambda vault, locations: self._fWrittenByOthers.update(locations))
 
     def NoteChange(self, locations):
@@ -26,13 +26,16 @@ class CRescans:
         self.NoteChange(locations)
         self._QueuePrimary(locations)
 
-    def NoticeReplacedDatabase(self):
-        mgr = self._fMgr
-        if self._fReplacementsSeen != mgr.fFactVault.fReplacements:
-            self._fReplacementsSeen = mgr.fFactVault.fReplacements
-            mgr.fSweepPlanner.DropUnfinishedScans(None)  # they would end as done, without what they had saved so far
-            self._fTried.clear()
-            self.NoteChange(())
+    def NoticeLoss(self):
+        """Whether the database has lost something since the last call."""
+        mgr, seen = self._fMgr, self._fLossesSeen
+        self._fLossesSeen = mgr.fFactVault.fLosses
+        if self._fLossesSeen == seen:
+            return False
+        mgr.fSweepPlanner.DropUnfinishedScans(None)  # they would end as done, without what they had saved so far
+        self._fTried.clear()
+        self.NoteChange(())
+        return True
 
     def QueueLost(self):
         """The files that no longer count as scanned. Each only once, or two processes could keep each other busy."""

@@ -153,9 +153,11 @@ class CWorkspace:
         mgr.fCacheMgr.Trim(mgr.fScannerBodyStash)
         mgr.fInfoCache.Trim()
         mgr.fFactVault.NoticeOthers()
-        self._fRescans.NoticeReplacedDatabase()
+        has_lost = self._fRescans.NoticeLoss()
         if self._fWasScanned:
             self._fRescans.QueueLost()
+            if has_lost:
+                mgr.fSweepPlanner.AddParseablesToQueue(self._GetProjectFiles())
 
     # ---- changes
 
@@ -300,6 +302,7 @@ class CWorkspace:
             raise _NoSuchFile(loc)
         if analysis.fLogicalCache.fReadError:
             raise analysis.fLogicalCache.fReadError.with_traceback(None)
+        self.fManager.fInfoCache._GetPerFile(loc, True)  # may open the database and have to wait, so before the time counts
         question = questions.CQuestion(self.fManager, analysis, line)
         # The name in a header changes at each key, and with it what all readers of the module may teach: that can wait.
         self.fManager.fSweepPlanner.DoUrgentScans(time.time() + kSecondsForEdits, question.IsInHeader())

@@ -7,6 +7,7 @@ import sqlite3
 import stat
 import subprocess
 import sys
+import time
 
 import pytest
 
@@ -69,16 +70,32 @@ def test_what_cant_be_a_database_is_left_as_it_is(open_workspace, tmp_path):
     assert execute(tmp_path / "other.db", "SELECT * FROM precious") == []
 
 
-def test_a_full_disk(open_workspace, tmp_path):
+@pytest.mark.parametrize("room", [60_000, 300_000])  # for the first writes of the second scan, or for some that share a commit
+def test_a_full_disk_takes_nothing_away_and_is_written_to_once_there_is_room(open_workspace, own_database, scans, room):
     limits = resource.getrlimit(resource.RLIMIT_FSIZE)
-    w = open_workspace(FILES, scan=False, database=tmp_path / "full.db")
-    resource.setrlimit(resource.RLIMIT_FSIZE, (200_000, limits[1]))
+    w = open_workspace({f"m{i}.py": "import lib\nlib.take(1)\n" + "def f(a):\n    return a\n" * 200 for i in range(9)},
+                       scan=False, database=own_database)
+    w.Resolve("lib.py", 1, "a")
+    resource.setrlimit(resource.RLIMIT_FSIZE, (room, limits[1]))
     try:
         w.Scan()
         w.Settle()
+        assert w.fManager.fFactVault.fDeclined and len(w.Resolve("lib.py", 2, "a")) == 2
     finally:
         resource.setrlimit(resource.RLIMIT_FSIZE, limits)
-    assert w.fManager.fFactVault.fReplacements and is_right(w)
+    w.Settle()
+    scans.clear()
+    w = open_workspace(database=own_database)
+    assert len(w.Resolve("lib.py", 2, "a")) == 2 and ":primary" not in {scan.scan_name for scan in scans}
+
+
+def test_a_question_doesnt_wait_long_for_a_locked_database(open_workspace, own_database):
+    with contextlib.closing(sqlite3.connect(own_database, isolation_level=None)) as other:
+        other.execute("PRAGMA locking_mode = EXCLUSIVE")
+        other.execute("BEGIN EXCLUSIVE")
+        w, start = open_workspace(scan=False, database=own_database), time.monotonic()
+        assert w.Resolve("main.py", 2, "lib.take") and time.monotonic() - start < 3
+    assert execute(own_database, "SELECT * FROM record")
 
 
 def test_what_a_locked_database_declined_is_written_later(open_workspace, own_database, scans, monkeypatch):
