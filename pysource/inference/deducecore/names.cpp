@@ -21,7 +21,7 @@ class Definitions {
   void Take(const Answer& single) {
     ++records_;
     // A hint that gets here has said nothing, as the one in `Rows: TypeAlias = list[tuple[str, T]]`.
-    if (!single->IsLiteral("None") && single->kind() != kTypeHintKind && ++definitions_ == 1) first_ = single;
+    if (!single->IsLiteral("None") && single->kind() != kTypeHintKind) definitions_.push_back(single);
     switch (single->kind()) {
       case kClassKind:
       case kFunctionKind:
@@ -100,11 +100,21 @@ class Definitions {
   }
 
   Answer AsGenericAlias() {
-    if (definitions_ != 1) return {};
-    // A mere name has just been resolved. In a circle nothing is cached, and a second time would double every level.
-    bool is_mere_name = first_->Text().find_first_of("[|") == std::string_view::npos;
-    if (is_mere_name && !engine_.Typing().IsTypeVar(found_)) return {};
-    return engine_._ResolveImplicitTypeAlias(first_, ctx_);
+    bool is_only = definitions_.size() == 1;
+    if (!is_only && !MayBeAliasOfModule()) return {};
+    for (const Answer& definition : definitions_) {
+      // A mere name has just been resolved. In a circle nothing is cached, and a second time would double every level.
+      bool is_mere_name = definition->Text().find_first_of("[|") == std::string_view::npos;
+      if (is_mere_name && !(is_only && engine_.Typing().IsTypeVar(found_))) continue;
+      if (Answer alias = engine_._ResolveImplicitTypeAlias(definition, ctx_)) return alias;
+    }
+    return {};
+  }
+
+  // Modules define aliases once for type checkers and once otherwise, or for each version of Python.
+  bool MayBeAliasOfModule() const {
+    return !definitions_.empty() && definitions_[0]->scope->IsTopLevelModule() &&
+           std::ranges::any_of(found_, [](const Answer& single) { return single->IsClass(); });
   }
 
   bool IsInStub(const Answer& single) const { return engine_.Places().IsPyiLocation(single->loc()); }
@@ -120,9 +130,8 @@ class Definitions {
 
   Answers found_, classes_and_defs_, imports_;
   int records_ = 0;
-  int definitions_ = 0;  // the records but for hints and those that say None
-  Answer first_;         // of these
-  Result equal_;         // of `name = other`
+  absl::InlinedVector<Answer, 1> definitions_;  // the records but for hints and those that say None
+  Result equal_;                                // of `name = other`
 };
 
 bool IsNone(const Answer& value) { return value->ClassNameMatches("None"); }
