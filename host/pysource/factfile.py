@@ -21,11 +21,13 @@ kPageSize = 16384  # each page that is written costs three system calls
 # run again to bring it back.
 # `reading`: derived scans of `reader` have read `file` when it had this time, whether or not they learned anything. Without a
 # time it has changed since, and they must run again.
+# `symbols`: what the text of a file defined when that was of `mtime` and the row of `file` had `stamp`.
 kSchema = (
     "CREATE TABLE file(id INTEGER PRIMARY KEY, url BLOB UNIQUE, mtime, stamp, scans_done, eol, tokens, crc)",
     """CREATE TABLE record(file INTEGER, scope TEXT, scan TEXT, scanned_file INTEGER, scanned_scope TEXT, stamp, data,
                            depends, classes, imports, crc, PRIMARY KEY(file, scope, scan, scanned_file, scanned_scope))""",
     "CREATE TABLE reading(file INTEGER, reader INTEGER, time, PRIMARY KEY(file, reader)) WITHOUT ROWID",
+    "CREATE TABLE symbols(file INTEGER PRIMARY KEY, mtime, stamp, data, crc)",
     "CREATE INDEX file_by_stamp ON file(stamp)",
     "CREATE INDEX lost ON record(scanned_file) WHERE data IS NULL",
     "CREATE INDEX taught ON record(scanned_file) WHERE scanned_file != file",

@@ -9,6 +9,7 @@ No operation raises because of the file. A damaged one is replaced, which costs 
 import collections
 import contextlib
 import functools
+import json
 import os
 import sqlite3
 import time
@@ -243,6 +244,22 @@ class CFactVault(CDestroyable):
         place = kRecordColumns.split(", ").index(column)
         return [row[place] for row in rows]
 
+    @_NeverFailing(dict)
+    def ReadSymbols(self, locations):
+        """For files that are as they were: what SaveSymbols was given, and the scopes about which there are newer records."""
+        found, views = {}, {}
+        for loc in locations:
+            if view := self._GetViewAt(loc, self._fMgr.fSavableMgr.GetLastModTime(loc)):
+                views[view.id] = loc, view
+        rows = self.Execute("SELECT * FROM symbols WHERE file IN (SELECT value FROM json_each(?))", json.dumps(list(views)))
+        for file_id, mtime, stamp, text in map(Verified, rows.fetchall()):
+            loc, view = views[file_id]
+            if mtime == view.mtime:
+                newer = stamp != view.stamp and self.Execute(
+                    "SELECT DISTINCT scope FROM record WHERE file = ? AND stamp > ? AND data IS NOT NULL", file_id, stamp)
+                found[loc] = text, [scope for scope, in newer or ()]
+        return found
+
     @_NeverFailing(list)
     def FindTaught(self, loc):
         """The scopes of other files about which scans of this one have stored something."""
@@ -354,6 +371,13 @@ class CFactVault(CDestroyable):
         scanned_id = file_id if scanned_loc is loc else self.GetId(scanned_loc)
         values = (file_id, scope, scan, scanned_id, scanned_scope, data, depends, classes, imports)
         return (*values, Checksum(values), stamp)
+
+    @_NeverFailing(lambda: None)
+    def SaveSymbols(self, found):
+        """A dict from locations to texts, made of the records as they are in our view."""
+        rows = [(view.id, view.mtime, view.stamp, data) for loc, data in found.items() if (view := self._GetView(loc)).id]
+        with self._Transaction():
+            self.ExecuteMany("REPLACE INTO symbols VALUES (?, ?, ?, ?, ?)", [(*row, Checksum(row)) for row in rows])
 
     @_NeverFailing(bool)
     def ClearInfoForFiles(self, locations):

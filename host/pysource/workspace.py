@@ -70,8 +70,9 @@ class CWorkspace:
         try:
             if self._fHelper:
                 self._fHelper.destroy()
+            if self.fManager.WriteEverything() and self._fWasScanned and self.fManager.fFactVault.fPath != factfile.kInMemory:
+                self._fSymbols.Store(self._GetProjectFiles())
             self._fSymbols.destroy()
-            self.fManager.WriteEverything()
         finally:
             self.fManager.destroy()
 

@@ -317,3 +317,25 @@ def test_symbols_are_what_a_file_defines_for_others(open_workspace):
     w.Edit("unwritten.py", "\ufeffclass X_B: pass\n")
     w.Settle()
     assert w.Search("x_") == [("X_B", "", "unwritten.py"), ("x_new", "", "pkg/a.py")]
+
+
+def test_a_reopened_project_is_searched_without_asking_the_facts_of_each_file(open_workspace, tmp_path, monkeypatch):
+    def search(w):
+        return [w.Search(*fragments) for fragments in (["x_"], ["x_m", "cat"], ["x_", "own"], ["qq"], [])]
+
+    cat = "class X_Cat:\n    def x_m(self): self.x_set = 1\n"
+    files = {"own.py": f"{cat}{cat}    x_last = 1\nx_top = 1\n", "taught.py": cat, "main.py": "import taught\ntaught.X_Cat.x_given = 1\n"}
+    found = search(open_workspace(files))
+    assert ("x_given", "X_Cat", "taught.py") in found[0]
+    read, w = [], open_workspace(scan=False)
+    ask = w.fManager.fFactVault.ReadScopeDataRecords
+    monkeypatch.setattr(w.fManager.fFactVault, "ReadScopeDataRecords", lambda loc, *rest: read.append(loc.fName) or ask(loc, *rest))
+    assert (search(w), set(read)) == (found, {"taught.py"})
+    w.Edit("own.py", "def x_new(): pass\n")
+    w.Settle()
+    assert w.Search("x_", "own") == [("x_new", "", "own.py")]
+    w.destroy()
+    (tmp_path / "main.py").write_text("x_main = 1\n")
+    w = open_workspace()
+    assert w.Search("x_") == sorted({*found[0], ("x_main", "", "main.py")} - {("x_given", "X_Cat", "taught.py")})
+    assert search(w) == search(open_workspace(database=":memory:"))
