@@ -1,5 +1,5 @@
 """Questions about a place in a file: what an expression is there, and what can be typed there."""
-from pysource import blockcontentstash, deducecore, expressions, namefacts, stmtspan, suggestionmaker
+from pysource import blockcontentstash, deducecore, expressions, namefacts, suggestionmaker
 
 kNoAliases = frozenset()
 
@@ -16,7 +16,7 @@ class CQuestion:
         self._fRow = line - 1
         self._fPlaces = mgr.fLocCache
         self._fEngine = mgr.fDeduceCore._fNativeEngine
-        self.fIncomplete = None
+        self.fIncomplete = self.fScopesSeen = None
 
     def __enter__(self):
         self._fContext = self._fEngine.NewContext()
@@ -24,11 +24,8 @@ class CQuestion:
 
     def __exit__(self, *exception):
         self.fIncomplete = self._fContext.fReasonIncomplete
+        self.fScopesSeen = self._fContext.ScopesSeen()
         self._fContext.Done()
-
-    def IsInHeader(self):
-        line = self._fAnalysis.GetLineAt(self._fRow)
-        return line is not None and stmtspan.IsScopeStartLogical(line)
 
     def _FindScope(self, name):
         """The scope of that name and its facts. One without facts answers nothing, so the next around it is taken."""

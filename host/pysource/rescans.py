@@ -49,6 +49,14 @@ class CRescans:
         self._fMgr.fSweepPlanner.ClearLastScanInfo(locations)
         self._fMgr.fSweepPlanner.AddScopesToPrimaryQueue([namefacts.WildcardScope(loc) for loc in locations])
 
+    def FindTeachers(self, scopes):
+        """Whoever has taught these scopes and must be scanned again. What it had taught is hidden until then."""
+        mgr = self._fMgr
+        marked = mgr.fInfoCache._fCrossFileData._fNeedsScanInfoKeyByForLoc
+        keys = [key for scope in (scopes if marked else ()) for key in marked.get(scope.loc, {}).get(scope, ())]
+        teachers = {key.scanned_scope for key in keys if key.scan_name == mgr.fDerivedScanName}
+        return sorted(teachers, key=lambda scope: (scope.loc, scope.name))
+
     def QueueOwed(self):
         """For when the queues are dry and all is written. Scans that read unsaved text stay owed until it is saved."""
         mgr, vault, buffers = self._fMgr, self._fMgr.fFactVault, self._fMgr.fCacheMgr.fBuffers

@@ -17,7 +17,7 @@ from pysource import factfile, folders, manager, namefacts, pyconfig, questions,
 from vexabase import location, timeout
 
 kInteractivePriority = 1
-kSecondsForEdits = 0.2  # that a question spends on scans that edits have left
+kSecondsForScans = 0.05  # that a question spends on what edits have left to be scanned
 kMaxStalls = 100  # how often the scan loop may stop with work left, before Settle gives up
 
 
@@ -275,17 +275,11 @@ class CWorkspace:
 
     def Resolve(self, path, line, expression):
         """What the expression, standing in that line, is: a sorted list of (kind, module, name)."""
-        with self._Ask(path, line) as question:
-            answers = question.Resolve(expression)
-        self.fIncomplete = question.fIncomplete
-        return answers
+        return self._Ask(path, line, lambda question: question.Resolve(expression))
 
     def Complete(self, path, line, column):
         """What can be typed there: a dict from name to domain words, not filtered by what is typed already."""
-        with self._Ask(path, line) as question:
-            names = question.Complete(column)
-        self.fIncomplete = question.fIncomplete
-        return names
+        return self._Ask(path, line, lambda question: question.Complete(column))
 
     def Search(self, *fragments):
         """The project's symbols that match: a sorted list of (name, scope, path)."""
@@ -295,7 +289,7 @@ class CWorkspace:
                      if folders.IsWithin(loc.fFilename, self._fFolder) and not os.path.exists(loc.fFilename)]
         return self._fSymbols.Search(self._GetProjectFiles() + unwritten, fragments)
 
-    def _Ask(self, path, line):
+    def _Ask(self, path, line, answer):
         self._CatchUp()
         loc = self._GetSourceLocation(path)
         analysis = self.fManager.fCacheMgr.GetAnalysis(loc, True)
@@ -305,9 +299,16 @@ class CWorkspace:
             raise analysis.fLogicalCache.fReadError.with_traceback(None)
         self.fManager.fInfoCache._GetPerFile(loc, True)  # may open the database and have to wait, so before the time counts
         question = questions.CQuestion(self.fManager, analysis, line)
-        # The name in a header changes at each key, and with it what all readers of the module may teach: that can wait.
-        self.fManager.fSweepPlanner.DoUrgentScans(time.time() + kSecondsForEdits, question.IsInHeader())
-        return question
+        give_up, missing = time.time() + kSecondsForScans, []
+        while True:
+            self.fManager.fSweepPlanner.DoUrgentScans(give_up, missing)
+            start = time.time()
+            with question:
+                found = answer(question)
+            missed_before, missing = missing, self._fRescans.FindTeachers(question.fScopesSeen)
+            if missing in ([], missed_before) or 2 * time.time() - start > give_up:  # it would take as long again
+                self.fIncomplete = question.fIncomplete
+                return found
 
     def _GetSourceLocation(self, path):
         loc = self.Location(path)

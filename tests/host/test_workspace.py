@@ -241,16 +241,17 @@ def test_the_edited_file_is_scanned_before_the_rest_of_the_project(open_workspac
     assert next(name for scan, name in scanned if scan == ":derived") == "c.py"
 
 
-def test_while_a_header_is_typed_questions_dont_wait_for_the_calls_of_others(open_workspace):
-    w = open_workspace({"lib.py": LIB, "main.py": "import lib\nlib.take(1)\n"})
+def test_a_question_waits_only_for_those_who_teach_what_it_asks(open_workspace):
+    defs = "def take(a):\n    a\ndef give(b):\n    b\n"
+    w = open_workspace({"lib.py": defs, "taker.py": "import lib\nlib.take(1)\n", "giver.py": "import lib\nlib.give(1)\n"})
     scanned = set()
-    sweepplanner._DbgSetScanHook(lambda item: scanned.add((item.scan_name, item.scope.loc.fName)))
+    sweepplanner._DbgSetScanHook(lambda item: scanned.add(item.scope.loc.fName))
     try:
-        for typed, waits in ("\ndef new", False), ("\ndef new():\n    take(1)", True):
-            scanned.clear()
-            w.Edit("lib.py", LIB + typed)
-            w.Complete("lib.py", (LIB + typed).count("\n") + 1, 7)
-            assert ((":derived", "main.py") in scanned) == waits
+        w.Edit("lib.py", defs + "def new")
+        assert (what(w, "lib.py", 5, "1"), "taker.py" in scanned) == ("int", False)
+        assert (what(w, "lib.py", 2, "a"), "taker.py" in scanned, "giver.py" in scanned) == ("int", True, False)
+        w.Settle()
+        assert "giver.py" in scanned
     finally:
         sweepplanner._DbgSetScanHook(None)
 

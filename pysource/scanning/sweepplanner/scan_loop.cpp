@@ -35,15 +35,16 @@ void CSweepPlanner::DoScans(double end_time) {
   }
 }
 
-// What edits have left to be scanned, but no whole files: those would use up a question's time. A scan that fails is
-// counted and reported, as in the main loop, and the question is answered without it.
-void CSweepPlanner::DoUrgentScans(double end_time, bool primary_only) {
+// What edits have left to be scanned in visible documents, but no whole files: those would use up a question's time.
+// Then the derived scans of the scopes that the question asks for. A scan that fails is counted and reported, as in the
+// main loop, and the question is answered without it.
+void CSweepPlanner::DoUrgentScans(double end_time, const ScopeList& asked_for) {
   try {
-    auto is_wanted = [&](const std::vector<ScanItem>& items) {  // these are of one scan name, the primary ones first
-      return !items.empty() && (!primary_only || items.front().scan_name() == PrimaryScanName());
-    };
-    std::vector<ScanItem> items;
-    while (is_wanted(items = Queue()->GetUrgentScopes()) && DoInTime(items, end_time)) continue;
+    std::vector<ScanItem> items;  // of one scan name, the primary ones first
+    while (!(items = Queue()->GetUrgentScopes()).empty())
+      if (!DoInTime(items, end_time)) return;
+    for (const py::Ref<CScope>& scope : asked_for) items.emplace_back(scope, DerivedScanName(), std::nullopt);
+    DoInTime(items, end_time);
   } catch (...) {
     py::Error error = CaughtError();
     if (!error.Is(PyExc_Exception)) throw error;

@@ -133,8 +133,8 @@ std::vector<ScanItem> _CScanQueue::GetUrgentScopes() const {
   std::vector<ScanItem> items;
   for (py::Ref<_CSingleScanQueue> queue : _fOrderedQueues) {
     if (queue.For("fPriority").fPriority > kInteractivePriority || !items.empty()) break;
-    for (const auto& [loc, scopes] : queue->Entries())
-      if (!scopes.HoldsWholeFile())
+    for (const Location& loc : SortedItemsOf(_fVisibleDocLocs))
+      if (QueuedScopes scopes = queue->ScopesOf(loc, false); scopes && !scopes.HoldsWholeFile())
         for (py::Ref<CScope> scope : scopes) items.emplace_back(scope, queue->fScanName, queue->fPriority);
   }
   return items;

@@ -92,7 +92,7 @@ class _CScanQueue : public CDestroyable {
                                          bool add_to_check);
   virtual ScanItem First();                       // it stays queued while it runs; without a scope when nothing can run
   virtual ScanItem _FirstOrNone();                // empty when the front location had to go back to waiting
-  std::vector<ScanItem> GetUrgentScopes() const;  // of the first queue that has any
+  std::vector<ScanItem> GetUrgentScopes() const;  // in visible documents; of the first queue that has any
   virtual void ScanCompleted(const ScanItem& item);
   virtual Py_ssize_t GetScanCount(const ScanItem& item);  // scans of the whole file count for each scope
   virtual bool RemoveScan(const py::Ref<CScope>& scope, const String& scan_name,
