@@ -1,4 +1,4 @@
-"""What tracing costs: nanoseconds a line and a call, in each interpreter of the machine.
+"""What tracing costs: nanoseconds a line, a call, and a frame that an exception passes, in each interpreter of the machine.
 
 Four ways to run the same functions, in turn in one process: without tracing, with an empty Python trace function that
 returns itself, with a C trace function that returns 0 at once (no tracer can cost less) and with ours, which has a
@@ -42,12 +42,28 @@ def calls(n):
     for i in range(n // 10):
         one(); one(); one(); one(); one(); one(); one(); one(); one(); one()
 
+def fail(depth):
+    if depth:
+        fail(depth - 1)
+    {}[depth]
+
+def exceptions(n):
+    for i in range(n // 10):
+        try:
+            fail(9)
+        except KeyError:
+            pass
+
 def elsewhere():
     return 1
 
 nothing = lambda *arguments: None
-runwatch.init(1.0, 2, nothing, nothing, nothing, nothing, nothing, nothing, nothing, None, builtins.__import__, {})
+class PrintsExceptions(object):
+    co_name, mod_name, containing_class, prints, parent = "main", "*", "*", True, False
+
+runwatch.init(1.0, 4, nothing, nothing, nothing, nothing, nothing, nothing, nothing, None, builtins.__import__, {})
 runwatch.set_break(__file__, "", elsewhere.__code__.co_firstlineno + 1, 1, 0, None, 0)
+runwatch.set_exc_catch_info_list([PrintsExceptions()])
 floor = ctypes.CDLL(sys.argv[1]).floor_trace
 set_trace = ctypes.pythonapi.PyEval_SetTrace
 set_trace.argtypes, set_trace.restype = [ctypes.c_void_p, ctypes.py_object], None
@@ -60,7 +76,7 @@ ways = [(lambda: None, lambda: None),
         (lambda: set_trace(floor, None), lambda: sys.settrace(None)),
         (runwatch.start_trace, runwatch.stop_trace)]
 n = 20000     # short, so that on a busy machine most rounds run undisturbed
-for work in lines, calls:
+for work in lines, calls, exceptions:
     results = [[] for way in ways]
     for i in range(61):
         for way, (begin, end) in enumerate(ways):
@@ -84,11 +100,11 @@ def main():
             output, status = run(name, script, library)
             if status:
                 sys.exit(output)
-            for what, line in zip(["line", "call"], output.splitlines()):
+            for what, line in zip(["line", "call", "frame passed"], output.splitlines()):
                 none, python, floor, ours = map(float, line.split())
                 peer, against = (floor, "C function") if what == "line" else (python, "Python function")
                 others = f"untraced {none:.0f}, Python {python:.0f}, C {floor:.0f} ns"
-                print(f"{f'a {what}, CPython {name}; peer: empty {against} ({others})':<82}"
+                print(f"{f'a {what}, CPython {name}; peer: empty {against} ({others})':<98}"
                       f"{ours:9.2f} ns {peer:9.2f} ns {ours / peer:6.2f}", flush=True)
 
 

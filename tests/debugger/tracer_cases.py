@@ -293,6 +293,22 @@ def which_exceptions_stop():
 
 
 @case
+def functions_that_print_exceptions():
+    """The server may name them at any time, also when they have run."""
+    debugged = Debugged("def f():\n    try:\n        {}[1]\n    except KeyError:\n        pass\n")
+    from debugserver import CatchInfo
+    f = debugged.load()["f"]
+    for infos, expected in [([], []), ([CatchInfo("f", "*")], ["exception KeyError f:3"]), ([CatchInfo("g", "*")], []),
+                            ([CatchInfo("f", "elsewhere")], [])]:
+        debugged.tracer.set_exc_catch_info_list(infos)
+        debugged.seen[:] = []
+        debugged.tracer.start_trace()
+        f()
+        debugged.tracer.stop_trace()
+        same(debugged.seen, expected, infos and infos[0].co_name)
+
+
+@case
 def ends_of_loops():
     """They are no exceptions to stop at, not even in a function that prints what it catches."""
     if VERSION < (3, 6):

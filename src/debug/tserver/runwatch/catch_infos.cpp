@@ -27,7 +27,18 @@ int set_catch_info_list(tExcData* data, PyObject* list) {
     if (py.PyList_Append(infos, info) != 0) return -1;
   }
   data->catch_infos = by_name.release();
+  ++data->generation;
   return 0;
+}
+
+bool may_have_catch_info(tExcData* data, PyFrameObject* frame) {
+  if (!data->catch_infos) return false;
+  Owned code(get_frame_code(frame));
+  tCodeObjectEntry* entry = LookupCodeObjectEntry(&gSelf.code_objects, code, false);
+  if (entry && entry->undescribed_in == data->generation) return false;
+  if (!entry || py.PyDict_Contains(data->catch_infos, borrow_code_name(code)) != 0) return true;
+  entry->undescribed_in = data->generation;
+  return false;
 }
 
 static bool is_star(PyObject* text) {

@@ -14,6 +14,7 @@ struct tCodeObjectEntry {
   int8_t any_bps;           // whether a breakpoint line lies in it; -1: not known
   bool is_known_function;   // a call of it was handled, and it is no module being loaded
   unsigned generation;      // of the breakpoints when any_bps was found
+  unsigned undescribed_in;  // the generation of catch infos that was found to have none of its name
   // Sub-languages (their hooks live as long as the process): whose implementation is entered with this code, whose key
   // frame runs it, and whether it lies in the implementation of impl_hook.
   PyObject *marker_of, *key_frame_of, *impl_hook;

@@ -90,17 +90,22 @@ static bool is_quiet_call(tThreadData* thread, PyFrameObject* frame) {
   return true;
 }
 
+// Whether this frame or its caller may print an exception.
+static bool may_be_printed(PyFrameObject* frame) {
+  return may_have_catch_info(&gSelf.exceptions, frame) || is_outermost_frame(frame);
+}
+
 // Whether a return needs nothing: nobody waits for it, and no exception leaves with it that would be reported.
 static bool is_quiet_return(tThreadData* thread, PyFrameObject* frame, PyObject* arg) {
-  return frame != thread->bot_frame && !(stops_when_printed() && left_by_exception(arg)) &&
+  return frame != thread->bot_frame && !(stops_when_printed() && left_by_exception(arg) && may_be_printed(frame)) &&
          (!gSelf.exceptions.frame_exc_info || !has_frame_exc_info(&gSelf.exceptions, frame)) &&
          (PythonAtLeast(3, 10) || !has_frame_trace(frame));
 }
 
 // Whether an exception can't stop in this frame, because only those that leave the outermost one do.
 static bool is_quiet_exception(tThreadData* thread, PyFrameObject* frame) {
-  if (gSelf.exception_mode == kStopAlways || stops_when_printed() || gSelf.always_stop_excepts) return false;
-  if (frame == thread->bot_frame) return false;
+  if (gSelf.exception_mode == kStopAlways || gSelf.always_stop_excepts) return false;
+  if (frame == thread->bot_frame || (stops_when_printed() && may_be_printed(frame))) return false;
   thread->ignoring_exception = 0;
   return true;
 }

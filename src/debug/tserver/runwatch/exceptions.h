@@ -19,6 +19,7 @@ struct tFrameException;
 struct tExcData {
   tFrameException* frame_exc_info;  // exceptions that may yet leave the frame they were seen in
   PyObject* catch_infos;            // code name -> list of catch infos
+  unsigned generation;              // of the catch infos
 };
 
 void init_exc_data(tExcData* data);
@@ -26,6 +27,7 @@ void reset_exc_data(tExcData* data);
 
 // Catch infos: the server's description of code that catches exceptions and prints them.
 int set_catch_info_list(tExcData* data, PyObject* list);
+bool may_have_catch_info(tExcData* data, PyFrameObject* frame);  // soon told of nearly all frames
 int frame_prints_exc(tExcData* data, PyFrameObject* frame);
 int parent_frame_prints_exc(tExcData* data, PyFrameObject* frame);
 
