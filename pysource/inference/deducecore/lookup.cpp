@@ -26,7 +26,11 @@ class ScopeSearch {
  public:
   // From a stub the search goes through the scopes of its module, into which the stub's records are merged.
   ScopeSearch(CDeduceCoreImpl& engine, const Term& term, LookupOptions options, CInferContext& ctx)
-      : engine_(engine), ctx_(ctx), name_(term), query_{.pyi_only = options.pyi_file_only} {
+      : engine_(engine),
+        ctx_(ctx),
+        name_(term),
+        to_pass_over_(options.passed_over),
+        query_{.pyi_only = options.pyi_file_only} {
     py::Ref<CScope> scope = term->scope;
     if (py::Ref<CScope> primary = options.use_primary_loc ? scope->GetScopeInPrimaryLoc() : nullptr) {
       secondary_file_ = term->loc;
@@ -64,6 +68,10 @@ class ScopeSearch {
       query_.include_names = scopes.fCurrIncludeNames;
       query_.include_type_params = scopes.fCurrIncludeTypeParams;
       ScopeFinding finding = SearchIn(*facts);
+      if (finding.primary && to_pass_over_ > 0) {
+        --to_pass_over_;
+        continue;
+      }
 
       // The name is there, so it doesn't matter what a star import would have brought.
       if (finding.primary && !finding.records.empty() && ctx_.fReasonIncomplete == CInferContext::kMissingImportStar)
@@ -105,6 +113,7 @@ class ScopeSearch {
   CInferContext& ctx_;
   Term name_;  // without a leading dot
   Location secondary_file_;
+  int to_pass_over_;
   bool is_attribute_;
   tIsDefinedFlags query_;
 

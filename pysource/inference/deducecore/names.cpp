@@ -7,16 +7,14 @@
 
 namespace {
 
+bool IsAttribute(const CFullyScopedName& name) { return name.name.starts_with('.') || name.scope->IsInstance(); }
+
 // Takes the records of one name. Classes, defs and imports wait until all are known, because those of a stub decide
 // which of the others count.
 class Definitions {
  public:
   Definitions(CDeduceCoreImpl& engine, const Term& name, CInferContext& ctx)
-      : engine_(engine),
-        name_(name->name),
-        scope_(name->scope.For("loc")),
-        ctx_(ctx),
-        as_attrib_(name->name.starts_with('.') || scope_.IsInstance()) {}
+      : engine_(engine), name_(name->name), scope_(name->scope.For("loc")), ctx_(ctx), as_attrib_(IsAttribute(*name)) {}
 
   void Take(const Answer& single) {
     ++records_;
@@ -162,9 +160,26 @@ bool GenericBuiltinLacks(CDeduceCoreImpl& engine, const Term& attribute, CInferC
 
 Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext& ctx) {
   if (GenericBuiltinLacks(*this, term, ctx)) return NoAnswers();
-  LookupResults results = LookupName(term, ctx, {.non_none_only = true});
-  if (results.empty()) return NoAnswers();
+  LookupOptions options{.non_none_only = true};
+  LookupResults found = LookupName(term, ctx, options);
+  const Result first = ResolveFound(found, term, ctx);
+  if (!IsAttribute(*term) || term->scope->IsTopLevelModule()) return first;
 
+  // Where a class doesn't say what its attribute is, as in `self.name = self.name.strip()`, the next that has it may.
+  // None hides what that one binds, but not its annotation.
+  const bool only_hint_counts = !first->resolved.empty();
+  Result answer = first;
+  while (std::ranges::all_of(answer->resolved, IsNone)) {
+    if (found.empty() || ctx.OutOfTime()) return first;
+    ++options.passed_over;
+    found = LookupName(term, ctx, options);
+    if (!only_hint_counts || std::ranges::any_of(found, MayHoldHint)) answer = ResolveFound(found, term, ctx);
+  }
+  return answer;
+}
+
+Result CDeduceCoreImpl::ResolveFound(const LookupResults& results, const Term& term, CInferContext& ctx) {
+  if (results.empty()) return NoAnswers();
   Answers declared;
   if (std::ranges::any_of(results, MayHoldHint)) {
     for (const Answer& hint : CSingleResolvedIter(results, *this, ctx, KindsOf(kTypeHintKindFilter)))
