@@ -76,7 +76,8 @@ bool CCallableSupport::BindMemberOfUnion(const ValueTypes& value, _CHintInfo& hi
     if (!details || !_IsDetailsCompatible(*details, other_members, bindings, ctx)) rest.types.Add(type);
   }
   return rest.types.empty() || std::ranges::any_of(members, [&](const HintInfo& member) {
-           return Resolved(*member, ctx).type_var_info && IsTypesOfCompatible(rest, *member, bindings, ctx);
+           bool holds_variable = Resolved(*member, ctx).type_var_info || member->opened;
+           return holds_variable && IsTypesOfCompatible(rest, *member, bindings, ctx);
          });
 }
 

@@ -95,7 +95,7 @@ bool CCallableSupport::IsTypesOfCompatible(ValueTypes& value, _CHintInfo& hint_i
     OneDeeper nested(open_aliases_);
     return open_aliases_ > kMaxOpenAliases || IsTypesOfCompatible(value, *opened, bindings, ctx);
   }
-  if (hint_info.type_var_info && BindMemberOfUnion(value, hint_info, bindings, ctx)) return true;
+  if (BindMemberOfUnion(value, hint_info, bindings, ctx)) return true;
   if (hint_info.type_var_info) {
     Term binding = _FindCompatibleTypeVarBinding(value, hint_info, bindings, ctx);
     if (binding) bindings[hint_info.term.For("name").name] = binding;

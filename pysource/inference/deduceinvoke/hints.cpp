@@ -38,13 +38,18 @@ _CHintInfo& CCallableSupport::Resolved(_CHintInfo& hint, CInferContext& ctx) {
   return hint;
 }
 
-// Only where a variable is a member itself, as in T | list[T]: other aliases are compared by the classes in them.
+static bool HoldsAlias(const Answers& resolved) {
+  return std::ranges::count(resolved, kGenericTypeAliasKind, &CSingleResolvedInfo::kind) > 0;
+}
+
+// Only where a variable may be a member itself, as in T | list[T]: other aliases are compared by the classes in them.
 HintInfo CCallableSupport::OpenAlias(const _CHintInfo& hint, CInferContext& ctx) {
-  if (hint.resolved->size() != 1 || hint.resolved->front()->kind() != kGenericTypeAliasKind) return {};
+  if (hint.resolved->size() != 1 || !HoldsAlias(*hint.resolved)) return {};
   auto alias = DetailsAs<CTypeAliasDetails>(Store().GetDetails(hint.resolved->front(), ctx));
   if (!alias) return {};
   Term definition = alias->BoundDefinition(ctx)->UnwrapAndPopPrefixes();
-  return Typing().IsTypeVar(Engine().Resolve(definition, ctx)) ? py::New<_CHintInfo>(definition, hint.group) : nullptr;
+  Answers members = Engine().Resolve(definition, ctx);
+  return Typing().IsTypeVar(members) || HoldsAlias(members) ? py::New<_CHintInfo>(definition, hint.group) : nullptr;
 }
 
 void CCallableSupport::Interpret(_CHintInfo& hint) {
@@ -54,7 +59,8 @@ void CCallableSupport::Interpret(_CHintInfo& hint) {
   hint.SetTypeVarInfo(Typing().GetTypeVarInfo(hint.term, resolved));
 
   hint.union_members.clear();
-  if (!hint.type_var_info || !hint.term) return;
+  bool is_union_with_alias = resolved.size() > 1 && HoldsAlias(resolved);
+  if (!(hint.type_var_info || is_union_with_alias) || !hint.term) return;
   // Subscripted and yet a variable is only Optional[T], Union[T, int] or their like.
   TextPieces members = Typing().SplitPossibleVbarUnion(hint.term->name);
   if (members.empty()) members = Typing().SplitHintNameFromPossibleSubscripts(hint.term->name).terms.value_or(members);

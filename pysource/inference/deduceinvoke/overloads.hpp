@@ -36,7 +36,7 @@ class _CHintInfo final : public CallRecord {
   bool is_only_slice = false;  // and not int | slice
   py::Ref<CTypeVarInfo> type_var_info;
   std::vector<HintInfo> type_var_limits;  // the constraints of that variable, or its bound
-  std::vector<HintInfo> union_members;    // where the variable is only one of them, as in T | None
+  std::vector<HintInfo> union_members;    // where a variable may be only one of them, as in T | None
   HintInfo opened;                        // what a generic alias stands for, in terms of this hint's variables
 
   bool is_from_python = false;  // which gives `resolved`, but not what follows from it
