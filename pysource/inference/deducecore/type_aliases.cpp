@@ -147,7 +147,7 @@ Answer CDeduceCoreImpl::_ResolveImplicitTypeAlias(const Answer& assigned, CInfer
   else return {};
   String name = ctx.fWholeExpr.For("name").name;
   // Another module, which imports the alias, asks for it as an attribute. `S = T` stays a type variable there.
-  if (name.starts_with('.') && ScopeOfWholeExpr(ctx).IsTopLevelModule() && expr.find_first_of("[|") != expr.npos)
+  if (name.starts_with('.') && !ScopeOfWholeExpr(ctx).IsInstance() && expr.find_first_of("[|") != expr.npos)
     name = String(name.view().substr(1));
   if (expr.empty() || !name || !PyUnicode_IsIdentifier(name.get())) return {};
   if (FindNonNestedByte(expr, '(') >= 0) return {};  // calls, the usual case, need no splitting
