@@ -146,7 +146,8 @@ Answer CDeduceCoreImpl::_ResolveImplicitTypeAlias(const Answer& assigned, CInfer
   else if (assigned->kind() == kPlainEquivKind) expr = PackedOps().UnpackPlainEquiv(expr);
   else return {};
   String name = ctx.fWholeExpr.For("name").name;
-  // Another module, which imports the alias, asks for it as an attribute. `S = T` stays a type variable there.
+  // A module that imports the alias asks for it as an attribute, and so does `Shop.Kind`. `S = T` stays a type
+  // variable.
   if (name.starts_with('.') && !ScopeOfWholeExpr(ctx).IsInstance() && expr.find_first_of("[|") != expr.npos)
     name = String(name.view().substr(1));
   if (expr.empty() || !name || !PyUnicode_IsIdentifier(name.get())) return {};

@@ -48,12 +48,13 @@ Term CCallableSupport::_FindCompatibleTypeVarBinding(ValueTypes& value, _CHintIn
   return UnionOfClasses(value.types, scope, ctx);
 }
 
-// By a bound that it doesn't fit. That counts where both are classes whose bases are known.
+// By a bound that it doesn't fit. That counts where both are classes whose bases are known; a TypedDict is a dict
+// without having that base.
 bool CCallableSupport::IsRuledOut(const ValueTypes& value, _CHintInfo& bound, CInferContext& ctx) {
   auto is_known = [](const Details& type) {
     if (auto form = DetailsAs<CSpecialFormDetails>(type)) return form->IsLiteral();
     auto cls = DetailsAs<CClassDetails>(type);
-    return cls && cls->fAllBasesResolved && !cls->fIsProtocol;
+    return cls && cls->fAllBasesResolved && !cls->fIsProtocol && !cls->fIsTypedDict;
   };
   DetailsSet given = value.details.value_or(DetailsSet()), wanted = bound.GetDetailsSet(Store(), ctx);
   if (given.empty() || wanted.empty() || !std::ranges::all_of(wanted, is_known)) return false;
