@@ -78,9 +78,10 @@ class DebugServer(object):
             return exit_status(end.code)
         except BaseException:
             kind, value, traceback = sys.exc_info()
+            traceback = traceback and traceback.tb_next     # none: Ctrl-C at the stop for an exception that ends the program
             if hasattr(value, "with_traceback"):
-                value.with_traceback(traceback.tb_next)
-            sys.excepthook(kind, value, traceback.tb_next)
+                value.with_traceback(traceback)
+            sys.excepthook(kind, value, traceback)
             return 1
         finally:
             runwatch.continue_run()
