@@ -82,7 +82,10 @@ class DebugServer(object):
             if hasattr(value, "with_traceback"):
                 value.with_traceback(traceback)
             sys.excepthook(kind, value, traceback)
-            return 1
+            if kind is not KeyboardInterrupt:
+                return 1
+            sys.excepthook = lambda *said: None
+            raise                           # the interpreter ends by the signal, and a shell's loop with it
         finally:
             runwatch.continue_run()
             if others_run():                # the interpreter waits for them before it ends

@@ -65,6 +65,7 @@ def work():
     a = 1  # stop
 threading.Thread(target=work).start()
 """, ["line"]),
+    "Ctrl-C that nobody catches": ("import os, signal\nos.kill(os.getpid(), signal.SIGINT)\nn = 1\n", ["KeyboardInterrupt"]),
     "a program that fails": ("def f(): {}[1]\nf()\n", ["KeyError"]),
     **{f"sys.exit({status})": (f"import sys\nsys.exit({status})\n", []) for status in ["", "3", "'no such file'", "(1, 2)"]},
 }
