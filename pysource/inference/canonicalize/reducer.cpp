@@ -43,10 +43,7 @@ Answers CResolvedReducerImpl::ReduceResolved(const Answers& resolved, CInferCont
   if (!_fPrimitivesForAddedHints.empty())
     reduced.RemoveIf([&](const Answer& single) { return _fPrimitivesForAddedHints.Contains(single); });
   // Of what getattr(x, "n", None) gives nothing is known. That it can be None helps nobody.
-  auto is_none = [](const Answer& single) {
-    return single->ClassNameMatches("None") || single->ClassName() == "Literal|0|[None]";
-  };
-  if (has_any_ && std::ranges::all_of(reduced, is_none)) return {};
+  if (has_any_ && std::ranges::all_of(reduced, [](const Answer& single) { return single->IsNone(); })) return {};
   return reduced;
 }
 

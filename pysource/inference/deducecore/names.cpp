@@ -132,7 +132,7 @@ class Definitions {
   Result equal_;                                // of `name = other`
 };
 
-bool IsNone(const Answer& value) { return value->ClassNameMatches("None"); }
+bool IsNone(const Answer& value) { return value->IsNone(); }
 
 // Any and Any | None leave open what the value is. Type[Any] is a class after all.
 bool SaysNothing(const Answers& declared, CDeduceCoreImpl& engine, CInferContext& ctx) {

@@ -57,6 +57,7 @@ class CSingleResolvedInfo final : public py::Instance {
   bool IsInstanceWithName(std::string_view cls_name) const { return IsInstance(true, cls_name); }
   bool IsModule() const;
   bool IsLiteral(TextPiece cls_name = {}) const;
+  bool IsNone() const { return ClassNameMatches("None") || ClassNameMatches("Literal|0|[None]"); }
   bool IsTypeHint() const { return kind() == kTypeHintKind || kind() == kInferredTypeHintKind; }
   bool IsPlainEquiv() const;
   bool IsDecorator() const { return kind() == kDecoratorKind; }
