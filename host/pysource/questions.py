@@ -132,12 +132,11 @@ class CQuestion:
 
     def _FindOwners(self, scope, cursor):
         """What stands before the dot."""
-        text = cursor.GetOwner()
-        answers = self._Evaluate(scope, text)
+        text, answers = cursor.GetOwner(), set()
         if "." in text and cursor.IsInDecorator():  # @Base.width.setter means the property, not its value
-            places = self._fEngine.LookupName(scope.ExprIn(text), self._fContext, non_none_only=True)
-            named = {answer for place, _, _ in places for answer in self._fEngine.Resolve(place, self._fContext)}
-            answers = set(filter(self._IsProperty, named)) or answers
+            for place, _, _ in self._fEngine.LookupName(scope.ExprIn(text), self._fContext, non_none_only=True):
+                answers |= self._fEngine.Resolve(place, self._fContext)
+        answers = answers or self._Evaluate(scope, text)
         return {owner for answer in answers for owner in (self._FindMade(answer) if self._IsProperty(answer) else [answer])}
 
     def _IsProperty(self, answer):
@@ -147,8 +146,9 @@ class CQuestion:
         """What its decorators make of the def: an instance of property has a setter, one of cached_property has none."""
         scope = accessor.GetDefinedScope().Parent()
         for decorator in self._fEngine._fCallableSupport.GetUnpackedDefInfo(accessor).decorators:
-            is_of_property = decorator.endswith((".getter", ".setter", ".deleter"))
-            yield from self._Evaluate(scope, "property()" if is_of_property else decorator + "()")
+            name = "property" if decorator.endswith((".getter", ".setter", ".deleter")) else decorator
+            yield from (namefacts.CreateSingleResolvedForInstance(cls.loc, cls.GetDefinedScopeName())
+                        for cls in self._Evaluate(scope, name) if cls.IsClass())
 
     def _FindVisibleNames(self, scope, facts):
         if scope.IsTopLevelModule():
