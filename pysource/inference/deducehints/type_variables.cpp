@@ -59,21 +59,25 @@ bool CTypingGenericSupport::IsTypeVar(const Answers& resolved) {
   return std::ranges::any_of(resolved, [&](const Answer& single) { return _IsSingleTypeVar(single); });
 }
 
-// It is asked for where nothing is bound, or it would be what it stands for.
-bool CTypingGenericSupport::IsTypeVar(const Term& term, CInferContext& ctx) {
+// A variable is asked for where nothing is bound, or it would be what it stands for.
+static Term WhereNothingIsBound(const Term& term) {
   Term plain = term->type_hint ? term->ReplaceTypeHint(false) : term;
   plain = plain->UnwrapAndPopPrefixes();
-  if (!MayNameTypeVar(plain->name)) return false;
-  if (plain->scope->IsSpecialized()) plain = plain->scope->Unspecialized()->ExprIn(plain->name);
-  return IsTypeVar(Engine().ResolveToResult(plain, ctx)->resolved);
+  return plain->scope->IsSpecialized() ? plain->scope->Unspecialized()->ExprIn(plain->name) : plain;
+}
+
+bool CTypingGenericSupport::IsTypeVar(const Term& term, CInferContext& ctx) {
+  Term plain = WhereNothingIsBound(term);
+  return MayNameTypeVar(plain->name) && IsTypeVar(Engine().ResolveToResult(plain, ctx)->resolved);
 }
 
 bool CTypingGenericSupport::IsBoundBySubscripts(const Term& term, CInferContext& ctx) {
   if (IsTypeVar(term, ctx)) return true;
-  return std::ranges::any_of(Engine().Resolve(term, ctx), [&](const Answer& single) {
-    return (single->IsInstanceWithName("ParamSpec") || single->IsInstanceWithName("TypeVarTuple")) &&
-           Places().IsTypingLoc(single->loc());
-  });
+  return std::ranges::any_of(
+      Engine().ResolveToResult(WhereNothingIsBound(term), ctx)->resolved, [&](const Answer& named) {
+        return (named->IsInstanceWithName("ParamSpec") || named->IsInstanceWithName("TypeVarTuple")) &&
+               Places().IsTypingLoc(named->loc());
+      });
 }
 
 py::Ref<CTypeVarInfo> CTypingGenericSupport::GetTypeVarInfo(const Term& type_var_term, const Answers& resolved) {
