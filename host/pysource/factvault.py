@@ -25,6 +25,7 @@ kMaxLosses = 2  # after that the fault isn't the file's
 kPauseWhenBusy = 0.1  # seconds in which no further write waits for the lock
 kPauseWhenFull = 10.0  # or finds that there still is no room
 kCompanyLasts = 30.0  # seconds for which another process that wrote is expected to write again
+kNeedLasts = 3600.0  # and for which the next commit might fail as one did that found no room, with all that shares it
 
 # A row of the table `file`. Each write gives it a stamp above all others. Without an id there is no row yet. For a file that
 # isn't there, as far as we know, scans_done is None.
@@ -81,7 +82,7 @@ class CFactVault(CDestroyable):
         self.fReadings = readings.CReadings(self, mgr)
         self._fIds, self._fLocs = {}, {}
         self._fDataVersion = self._fLastStamp = None  # when we last looked for others' writes
-        self.fNextTry = self._fCompanyUntil = 0.0
+        self.fNextTry = self._fSharingFrom = 0.0
         self._fCommitWaits = self._fUncommitted = False
 
     def _destroy_impl(self):
@@ -111,14 +112,17 @@ class CFactVault(CDestroyable):
         self.fDeclined = True
         if isinstance(error, _CStillBusy):
             return
-        is_damaged = factfile.IsDamage(error)
-        if not is_damaged:  # the locked or full one only has to wait, unless that has ended a transaction
-            self.fNextTry = time.monotonic() + (kPauseWhenBusy if factfile.IsBusy(error) else kPauseWhenFull)
+        if factfile.IsBusy(error):
+            self.fNextTry = time.monotonic() + kPauseWhenBusy
+            return
+        if factfile.IsDamage(error):  # rows can vanish without any error, so the first sign condemns all of it
+            self._fFile.Replace(in_memory=self.fLosses >= kMaxLosses)
+        else:
+            self.fNextTry = time.monotonic() + kPauseWhenFull
+            self._fSharingFrom = time.monotonic() + kNeedLasts
             if not self._fUncommitted or self._fFile.fConnection.in_transaction:
                 return
         self.fLosses += 1
-        if is_damaged:  # rows can vanish without any error, so the first sign condemns all of it
-            self._fFile.Replace(in_memory=self.fLosses > kMaxLosses)
         self._fUncommitted = False  # from here on it is as after a kill: what is stored counts, and the rest is scanned
         self._ForgetIds()
         self._ForgetWhatWaits()
@@ -284,7 +288,7 @@ class CFactVault(CDestroyable):
     @contextlib.contextmanager
     def CommittingTogether(self):
         """A commit costs as much as a small file's scan. But the lock is held till then, so not in company."""
-        self._fCommitWaits = time.monotonic() >= self._fCompanyUntil
+        self._fCommitWaits = time.monotonic() >= self._fSharingFrom
         try:
             yield
         finally:
@@ -476,7 +480,7 @@ class CFactVault(CDestroyable):
         if version == self._fDataVersion:
             return
         if self._fDataVersion is not None:
-            self._fCompanyUntil = time.monotonic() + kCompanyLasts
+            self._fSharingFrom = max(self._fSharingFrom, time.monotonic() + kCompanyLasts)
         for row in self.Execute(f"SELECT {kFileColumns} FROM file WHERE stamp > ?", self._fLastStamp or 0).fetchall():
             row = CFileRow(*Verified(row))
             loc = _LocationOf(row)

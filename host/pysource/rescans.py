@@ -6,11 +6,14 @@ what went with a damaged one, isn't missed by anybody.
 """
 from pysource import namefacts
 
+kMaxRounds = 20  # of owed scans without a change; some might undo each other
+
 
 class CRescans:
     def __init__(self, mgr):
         self._fMgr = mgr
         self._fTried = set()  # why owed scans were queued that still are owed: see CFactVault.GetOwed
+        self._fRounds = 0
         self._fVersionSeen = None  # of the database, when all that were owed had been queued
         self._fRestored = set()  # the files queued since then for what the database has lost
         self._fWrittenByOthers = set()
@@ -20,7 +23,7 @@ class CRescans:
     def NoteChange(self, locations):
         self._fRestored.clear()
         self._fTried = {why for why in self._fTried if why[0] not in locations}
-        self._fVersionSeen = None
+        self._fRounds, self._fVersionSeen = 0, None
 
     def QueueWhole(self, locations):
         self.NoteChange(locations)
@@ -60,13 +63,14 @@ class CRescans:
     def QueueOwed(self):
         """For when the queues are dry and all is written. Scans that read unsaved text stay owed until it is saved."""
         mgr, vault, buffers = self._fMgr, self._fMgr.fFactVault, self._fMgr.fCacheMgr.fBuffers
-        if self._fVersionSeen == (version := vault.GetVersion()):
+        if self._fVersionSeen == (version := vault.GetVersion()) or self._fRounds == kMaxRounds:
             return
         owed = {why: scope for why, scope in vault.GetOwed().items()
                 if mgr.fAnalysisFactory.IsOwnFile(scope.loc) and not (why[0] is scope.loc and scope.loc in buffers)}
         tried, self._fTried = self._fTried, set(owed)
         gone = {loc for loc in {scope.loc for scope in owed.values()} if loc not in buffers and not loc.DoesResourceExist()}
         if fresh := {owed[why] for why in owed.keys() - tried if owed[why].loc not in gone}:
+            self._fRounds += 1
             mgr.fSweepPlanner.ClearLastScanInfo({scope.loc for scope in fresh})  # one that ran a moment ago would be skipped
             mgr.fSweepPlanner.AddScopesToSecondaryQueue(sorted(fresh, key=lambda scope: (scope.loc, scope.name)), False)
         else:

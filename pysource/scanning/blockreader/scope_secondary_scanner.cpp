@@ -156,7 +156,11 @@ bool CSingleScopeSecondaryScanner::BeginWaitingForScans(CInferContext& ctx) {
   const ScanRequests needed = _PrimaryScansNeeded(ctx);
   const size_t waited_for = _fCompletedNeedsScan.size();
   _fCompletedNeedsScan.Add(needed);
-  if (_fCompletedNeedsScan.size() == waited_for) return false;
+  if (_fCompletedNeedsScan.size() == waited_for) {
+    for (const ScanRequest& request : needed)  // they have brought nothing, so what is learned without them isn't all
+      if (_AddDerivedFor(request.scope->loc)) Shared().fFilesRead.Set(request.scope->loc, kFileModifiedInMemoryMtime);
+    return false;
+  }
   _fNeedsScanLocs = py::SetOf<Location>::New();
   for (const ScanRequest& request : needed) _fNeedsScanLocs.Add(request.scope.For("loc").loc);
   return true;
