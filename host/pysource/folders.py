@@ -1,6 +1,7 @@
 """What folders hold. Modules are sought thousands of times, so each folder is listed once and no name is tried."""
 import itertools
 import os
+import pathlib
 import time
 
 from fsquery import fsquery
@@ -11,6 +12,7 @@ kStubsSuffix = "-stubs"
 kState = (1, 2, 8, 9)  # to fsquery: the inode, its device, and when the names and the folder itself last changed
 kFineTick = 0.1  # seconds, more than between two times that a file system can tell apart
 kCoarseTick = 60.0  # where it has whole seconds, perhaps by another machine's clock
+kNone = frozenset()  # for most folders: there may be hundreds of thousands
 kListedAnyway = 500  # folders at a time, in turn: not every file system keeps their times
 
 
@@ -33,6 +35,7 @@ class CListing:
         except OSError:
             self.fExists = os.path.isdir(folder)
             self.fHangsOnOthers = True
+        self.fFiles, self.fFolders, self.fExtensions = self.fFiles or kNone, self.fFolders or kNone, self.fExtensions or kNone
 
     def _Add(self, entry):
         name, is_link = entry.name, entry.is_symlink()
@@ -87,10 +90,16 @@ class CListings(dict):
             self._fStates[folder] = state
         return listing
 
-    def Renew(self):
-        """Lists the folders again that may have changed; gives the source paths of the modules, stubs and packages that came or went."""
-        states = self._fStates
-        changed = fsquery.StatAndCompareFileSeq(list(states), kState, None, list(states.values()))
+    def Renew(self, new_file=None):
+        """Lists the folders again that may have changed, or at least those around a new file.
+
+        Gives the source paths of the modules, stubs and packages that came or went.
+        """
+        states = looked_at = self._fStates
+        if new_file:  # links may lead to the same folders
+            around = {(status.st_ino, status.st_dev) for status in map(os.stat, pathlib.Path(new_file).resolve().parents)}
+            looked_at = {folder: state for folder, state in states.items() if state[:2] in around}
+        changed = fsquery.StatAndCompareFileSeq(list(looked_at), kState, None, list(looked_at.values()))
         for folder in [*itertools.islice(states, kListedAnyway), *(folder for folder, _, _ in changed)]:
             states.pop(folder, None)
         came_or_went = []

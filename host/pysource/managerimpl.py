@@ -29,9 +29,9 @@ class CAnalysisFactory(CDestroyable):
         location.SetStandInTest(None)
         self._fModFileCache.destroy()
 
-    def RelistFolders(self):
+    def RelistFolders(self, new_file=None):
         """The modules, stubs and packages that came or went."""
-        return _Locations(self._fListings.Renew())
+        return _Locations(self._fListings.Renew(new_file))
 
     def ForgetAnswers(self):
         self._fFinder = modulefinder.CModuleFinder(self.fPyConfig, self._fListings)

@@ -213,7 +213,7 @@ class CWorkspace:
             is_new = not os.path.exists(loc.fFilename)
             sourcefiles.WriteSource(loc.fFilename, buffer.fText)
             if is_new:
-                self._NoticeChangedFolders()
+                self._NoticeChangedFolders(loc.fFilename)
             self._CloseBuffer(buffer)
 
     def Close(self, path):
@@ -245,10 +245,10 @@ class CWorkspace:
         self._NoticeChangedFolders()
         self._NoticeChangedFiles(self.fManager.fSavableMgr.GetWatchedLocs())
 
-    def _NoticeChangedFolders(self):
+    def _NoticeChangedFolders(self, new_file=None):
         factory, before = self.fManager.fAnalysisFactory, self._fProjectFiles
         self._fProjectFiles = None
-        if came_or_went := factory.RelistFolders():
+        if came_or_went := factory.RelistFolders(new_file):
             factory.ForgetAnswers()
             self.fManager.fDeduceCore.ClearAllCaches()  # it remembers imports that led nowhere, and doesn't listen
             factory.AnnounceImportResolution()

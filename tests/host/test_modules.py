@@ -169,3 +169,7 @@ def test_only_folders_that_may_have_changed_are_listed_again(tmp_path, monkeypat
     assert "a/five.py" in find()
     put("top/a/six.py", now)
     assert "a/six.py" in find()
+    (tmp_path / "top/a/seven.py").touch()
+    (tmp_path / "later/eight.py").touch()
+    listings.Renew(str(tmp_path / "later/eight.py"))
+    assert "b/link/eight.py" in {os.path.relpath(path, tmp_path / "top") for path in listings.FindSources(str(tmp_path / "top"))}
