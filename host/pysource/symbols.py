@@ -19,7 +19,7 @@ class CStoredSymbols:
     def __init__(self, text, taught_since):
         taught, owners, self.fNames = text.split("\n")
         self.fOwners = owners.split(" ")
-        self.fTaughtSince = set(taught_since).intersection(self.fOwners[::2])
+        self.fTaughtSince = set(taught_since).intersection(self.fOwners[::2])  # nobody else defines names in a def
         self.fTaught = self.fTaughtSince.union(taught.split(" ")[:-1])  # there is a blank behind each
         self.fFolded = namesearch.GetIgnoreCaseKey(self.fNames)
         self.fHasScopes = False  # whether the entries made of it do
@@ -113,6 +113,8 @@ class CSymbolIndex(CDestroyable):
             scope = record.key.for_scope
             if not scope.IsInstance() and (row[2] == primary or scope in records and _HoldsNames(scope, records[scope][0])):
                 facts = serializer.ReadBlockFacts(record.key, mtime, record.incomplete, record.serialized_data, tokens)
+                if facts is None:  # damaged: the cache, when it is asked, has that scanned again
+                    return {}
                 records.setdefault(scope, []).append(facts)
         return records
 
