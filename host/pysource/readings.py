@@ -1,9 +1,9 @@
 """Which files the derived scans of others have read: those run again when one of them changes.
 
 The cache knows what its facts rest on. But a scan may have learned nothing, or the cache may have forgotten what. And who
-has looked for a module in vain is to learn when it comes: a name stands for all modules of that name.
+has looked for a module in vain is to learn when it comes: a name stands for all modules of that name below one folder.
 """
-import binascii
+import itertools
 
 from vexabase import location
 
@@ -18,8 +18,8 @@ class CReadings:
         self._fRead = {}  # (reader, whether all of it was scanned) -> {location: the time that it had}
         self._fChanged = []  # the URLs of what readers will find changed
         self._fScannedHere = set()  # readers
-        project = binascii.crc32(mgr.fPyConfig.fProjectDir.encode(errors="surrogatepass"))
-        self._fModuleUrl = f"vexa:module/{project:08x}/"  # others in the same database have modules of these names too
+        own_folders = mgr.fPyConfig.fProjectDir, *mgr.fPyConfig.fPythonPathDirs
+        self._fOwnFolders = [location.CreateFromFilename(path).fUrl for path in own_folders]
 
     def NoteRead(self, reader, times, imports, whole_file):
         """Derived scans of this file have read others, when they were of these times, and followed imports of these names.
@@ -27,7 +27,8 @@ class CReadings:
         After a whole one, with all that it has taught stored, the file owes no more. An unsaved one will when it is saved.
         """
         names = {part for import_name in imports for part in import_name.split(".")} - {""}
-        modules = {location.CreateFromUrl(self._fModuleUrl + location.Escape(name)): 0.0 for name in names}
+        modules = {location.CreateFromUrl(_GetModuleUrl(folder, location.Escape(name))): 0.0
+                   for folder in self._fOwnFolders for name in names}
         what = reader, whole_file and reader not in self._fMgr.fCacheMgr.fBuffers
         itself = {reader: self._fMgr.fInfoCache.GetDiskModTimeUsed(reader)}
         self._fRead[what] = self._fRead.get(what, {}) | times | modules | itself
@@ -37,12 +38,7 @@ class CReadings:
 
     def NoteModule(self, loc):
         """One that came or went."""
-        self._fChanged += self._GetTraces(loc)
-
-    def _GetTraces(self, loc):
-        """What a scan has read that looked for this module, whether it was there or not: itself, its package, and its name."""
-        folder, _, name = loc.fUrl.removesuffix("/__init__.py").rpartition("/")
-        return [loc.fUrl, folder + "/__init__.py", self._fModuleUrl + name.partition(".")[0]]
+        self._fChanged += _GetTraces(loc)
 
     def IsWaiting(self):
         return bool(self._fRead or self._fChanged)
@@ -70,14 +66,14 @@ class CReadings:
             self._fVault.ExecuteMany("DELETE FROM reading WHERE file = ? AND reader = ?",
                                      [(file, reader_id) for file in before.keys() - now.keys()])
         else:  # its other scopes may have read an older version
-            now = {file: time and before.get(file, time) for file, time in now.items()}
+            now = {file: None if time is None else before.get(file, time) for file, time in now.items()}
         self._fVault.ExecuteMany("REPLACE INTO reading(file, reader, time) VALUES (?, ?, ?)",
                                  [(file, reader_id, time) for file, time in now.items() if before.get(file, -1) != time])
 
     def NoteNewVersion(self, loc, time, is_new):
         """Who has looked in vain for a new module must look again; but not our own scans, since all that come are announced."""
         self._OweReaders(loc.fUrl, time)
-        for url in self._GetTraces(loc)[1:] if is_new else ():
+        for url in _GetTraces(loc)[1:] if is_new else ():
             self._OweReaders(url, but=self._fScannedHere)
 
     def _OweReaders(self, url, time=None, but=frozenset()):
@@ -93,3 +89,14 @@ class CReadings:
         """Pairs of a file and a reader that has to read it again."""
         rows = self._fVault.Execute("SELECT file, reader FROM reading WHERE time IS NULL").fetchall()
         return [(self._fVault.GetLoc(file), self._fVault.GetLoc(reader)) for file, reader in rows]
+
+
+def _GetTraces(loc):
+    """What a scan has read that looked for this module, whether it was there or not: itself, its package, and its name."""
+    folder, _, name = loc.fUrl.removesuffix("/__init__.py").rpartition("/")
+    above = itertools.accumulate(folder.split("/"), "{}/{}".format)
+    return [loc.fUrl, folder + "/__init__.py", *(_GetModuleUrl(each, name.partition(".")[0]) for each in above)]
+
+
+def _GetModuleUrl(folder_url, name):
+    return f"vexa:module/{folder_url}/{name}"

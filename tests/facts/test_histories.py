@@ -142,6 +142,25 @@ def test_calls_go_over_to_a_package_that_hides_a_module(tmp_path, folder, import
             write(f"{folder}/lib/__init__.py", CALLEE)
 
 
+def test_callers_teach_a_module_that_another_project_was_the_first_to_see(tmp_path):
+    project, shared = tmp_path / "project", tmp_path / "shared"
+    for folder in (project, shared):
+        folder.mkdir()
+    (project / "main.py").write_text("import lib\nlib.f(1)\n")
+
+    def scan(folder, **more):
+        w = CWorkspace(folder, tmp_path / "database", **more)
+        w.Scan()
+        w.Settle()
+        return w
+
+    scan(project, python_path=[shared]).destroy()
+    (shared / "lib.py").write_text(CALLEE)
+    scan(shared).destroy()
+    with scan(project, python_path=[shared]) as w:
+        assert w.Resolve(shared / "lib.py", 2, "a") == INT
+
+
 @pytest.mark.parametrize("body", ["    pass{}\n    v: {}\n", "    def m(self):\n        pass{}\n        self.v = {}()\n"])
 def test_a_question_right_behind_an_edit_of_a_class_sees_the_new_text(open_workspace, body):
     w = open_workspace({"lib.py": "class K:\n" + body.format("", "str"), "main.py": "from lib import K\nk: K\n"})
