@@ -221,6 +221,15 @@ def test_a_call_written_before_its_callee_teaches_it(open_workspace):
     assert what(w, "main.py", 4, "a") == "float"
 
 
+def test_a_scan_learns_the_same_when_one_before_it_asked_for_a_longer_chain_of_calls(open_workspace):
+    calls = "".join(f"def f{i}(a):\n    if a:\n        return f{i + 1}(a)\n    return f{i + 1}(1)\n" for i in range(7))
+    w = open_workspace({"chain.py": f"{calls}def f7(a):\n    return Cat()\nclass Cat:\n    pass\n",
+                        "a.py": "import chain\ndeep = chain.f0(1)\ndeep.x = 1\n",
+                        "b.py": "import chain\nnear = chain.f3(1)\nnear.seen = 1\n",
+                        "main.py": "import chain\nchain.Cat().x\n"})
+    assert "seen" in w.Complete("main.py", 2, 12)
+
+
 def test_a_new_parameter_is_offered_in_a_call_that_begins_in_the_blank_row_below(open_workspace):
     w, text = open_workspace({"main.py": "def f(a):\n    a\n"}), "def f(a, new=1):\n    a\n"
     for typed in (text, text + "\n\n", text + "\nf(\n"):

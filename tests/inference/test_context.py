@@ -185,9 +185,15 @@ def test_a_result_cut_short_serves_only_askers_without_more_room(cache):
     askers[-1].MarkAsIncomplete("missing-import-star")
     assert (cache.FindCachedResult("k", askers[-1]), reasons(askers)) == ("short", "mtt")
 
-    scan = top(dont_scan=True)  # takes what there is; what it makes of that serves no question
-    assert cache.FindCachedResult("k", scan) == "short"
-    cache.StoreCachedResult("scan", "short", scan)
+
+def test_a_scan_follows_a_chain_of_calls_again_and_takes_a_tangle_as_it_is(cache):
+    for scopes, taken in ((5, None), (500, "short")):
+        worker, scan = chain("abcd")[-1], top(dont_scan=True)
+        worker.UpdateScopesSeen({Scope(LOC, f"f{i}") for i in range(scopes)})
+        worker.MarkIncompleteForTooManyTerms()
+        cache.StoreCachedResult("k", "short", worker)
+        assert (cache.FindCachedResult("k", scan), cache.FindCachedResult("k", top())) == (taken, None)
+    cache.StoreCachedResult("scan", "short", scan)  # what it makes of that serves no question
     assert (cache.FindCachedResult("scan", top(dont_scan=True)), cache.FindCachedResult("scan", top())) == ("short", None)
 
 

@@ -12,6 +12,10 @@ Reason ReasonOf(const CInferContext& ctx) { return ctx.abandoned ? CInferContext
 
 int RoomOf(const CInferContext* asker) { return asker ? asker->RoomForTerms() : int(kMaxTriplesToLookFor); }
 
+// Where functions call in circles nearly all is cut short somewhere, and rests on many scopes. One who asks in idle
+// time takes such an answer as it is, since all others would follow it again, too. A mere chain of calls rests on few.
+bool IsTangled(const ScopeSet& scopes) { return scopes.size() > 24; }
+
 }  // namespace
 
 py::Ref<CContextAwareCache> CContextAwareCache::New(const char* name, int cache_size) {
@@ -49,9 +53,8 @@ py::Object CContextAwareCache::FindCachedResult(const py::Object& key, CInferCon
   ScopeSet scopes = entry->scopes;
   ImportSet imports = entry->circumstances->imports;
   bool cut_short = reason == CInferContext::kTooManyTerms;
-  // One who asks in idle time takes it as it is: where functions call in circles nearly all is cut short somewhere.
-  const bool in_idle_time = parent_ctx && parent_ctx->fDontScan;
-  if (int room_then = entry->circumstances->room; cut_short && !in_idle_time && RoomOf(parent_ctx) > room_then)
+  const bool takes_stump = parent_ctx && parent_ctx->fDontScan && IsTangled(scopes);
+  if (int room_then = entry->circumstances->room; cut_short && !takes_stump && RoomOf(parent_ctx) > room_then)
     return {};  // gets further
   if (!parent_ctx) return result;
 
@@ -76,9 +79,8 @@ bool CContextAwareCache::_DontStoreIncomplete(const CInferContext& ctx) {
 void CContextAwareCache::StoreCachedResult(const py::Object& key, const py::Object& result, CInferContext& sub_ctx,
                                            bool ignore_scopes_seen) {
   if (_DontStoreIncomplete(sub_ctx)) return Entries().RemoveFromCache(key);
-  // In idle time it may have taken parts that had less room.
-  const int room = sub_ctx.fDontScan ? 0 : RoomOf(sub_ctx.fParentCtx.native());
-  Circumstances circumstances{ReasonOf(sub_ctx), {}, room};
+  const bool may_hold_stumps = sub_ctx.fDontScan && IsTangled(sub_ctx.ScopesSeen());
+  Circumstances circumstances{ReasonOf(sub_ctx), {}, may_hold_stumps ? 0 : RoomOf(sub_ctx.fParentCtx.native())};
   ScopeSet scopes;
   if (!ignore_scopes_seen) {
     circumstances.imports = _InternImports(sub_ctx.ResolvedImports());
