@@ -135,9 +135,9 @@ class Definitions {
 bool IsNone(const Answer& value) { return value->IsNone(); }
 
 // Any and Any | None leave open what the value is. Type[Any] is a class after all.
-bool SaysNothing(const Answers& declared, CDeduceCoreImpl& engine, CInferContext& ctx) {
-  bool is_only_none = !declared.empty();
-  for (const Answer& value : declared) {
+bool SaysNothing(const Answers& answers, CDeduceCoreImpl& engine, CInferContext& ctx) {
+  bool is_only_none = !answers.empty();
+  for (const Answer& value : answers) {
     if (IsNone(value)) continue;
     if (!value->IsInstance() || !engine.Typing().IsSingleResolvedAny(value, /*can_resolve=*/false, ctx)) return false;
     is_only_none = false;
@@ -167,9 +167,10 @@ Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext&
 
   // Where a class doesn't say what its attribute is, as in `self.name = self.name.strip()`, the next that has it may.
   // None hides what that one binds, but not its annotation.
-  const bool only_hint_counts = !first->resolved.empty();
+  const bool only_hint_counts = !SaysNothing(first->resolved, *this, ctx);
   Result answer = first;
-  while (std::ranges::all_of(answer->resolved, IsNone)) {
+  while (std::ranges::all_of(answer->resolved, IsNone) ||
+         (!only_hint_counts && SaysNothing(answer->resolved, *this, ctx))) {
     if (found.empty() || ctx.OutOfTime()) return first;
     ++options.passed_over;
     found = LookupName(term, ctx, options);
