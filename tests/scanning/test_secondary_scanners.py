@@ -46,6 +46,18 @@ def test_a_scan_waits_for_what_it_lacks_and_learns_the_same_without_any_time(ope
     assert learned["f|0|"][":a0"].count(b";") == 1
 
 
+def test_a_scan_that_waited_in_vain_has_to_run_again(open_workspace):
+    w = open_workspace({"main.py": MAIN, "lib.py": LIB}, scan=False, database=":memory:")
+    mgr, main = w.fManager, scope(w, "main.py")
+    mgr.fSweepPlanner.TryToScanNow(main, [mgr.fPrimaryScanName], math.inf)
+    scanner = blockreader.CSingleScopeSecondaryScanner(mgr.fInfoCache.GetBlockFacts(main), None)
+    while scanner.Scan(math.inf) is not kFinishedScanning:
+        pass
+    scanner.destroy()
+    mgr.fFactVault.Flush()
+    assert (w.Location("lib.py"), main.loc) in mgr.fFactVault.GetOwed()
+
+
 @pytest.mark.parametrize("how", ["edited", "written", "deleted", "written while closed"])
 def test_a_fact_goes_with_the_call_that_taught_it(open_workspace, tmp_path, how):
     w = open_workspace({"main.py": MAIN, "lib.py": LIB})
