@@ -172,9 +172,9 @@ class CSourceCacheMgr(CDestroyable):
         analysis = self._fAnalyses[loc] = CPySourceAnalysis(lines)
         return analysis
 
-    def DropAnalysis(self, loc):
+    def DropAnalysis(self, loc, may_have_changed=True):
         if analysis := self._fAnalyses.pop(loc, None):
-            analysis.Etherealize()
+            analysis.Etherealize(may_have_changed)
 
     def Trim(self, body_stash):
         """Not to be called from within the analysis, which may be at work on any of them."""

@@ -17,13 +17,14 @@ kLongWait = 500  # when it is opened: others may be making it
 kPageSize = 16384  # each page that is written costs three system calls
 
 # `file`: a row is never deleted, since other rows name it by its id. Its `stamp` is above all others when it is written.
+# To those who read it, it looks as it did at the time `since`.
 # `record`: what the scan of one scope has stored about another, or about itself. Without data it is lost, and that scan must
 # run again to bring it back.
 # `reading`: derived scans of `reader` have read `file` when it had this time, whether or not they learned anything. Without a
 # time it has changed since, and they must run again.
 # `symbols`: what the text of a file defined when that was of `mtime` and the row of `file` had `stamp`.
 kSchema = (
-    "CREATE TABLE file(id INTEGER PRIMARY KEY, url BLOB UNIQUE, mtime, stamp, scans_done, eol, tokens, crc)",
+    "CREATE TABLE file(id INTEGER PRIMARY KEY, url BLOB UNIQUE, mtime, stamp, scans_done, eol, tokens, since, crc)",
     """CREATE TABLE record(file INTEGER, scope TEXT, scan TEXT, scanned_file INTEGER, scanned_scope TEXT, stamp, data,
                            depends, classes, imports, crc, PRIMARY KEY(file, scope, scan, scanned_file, scanned_scope))""",
     "CREATE TABLE reading(file INTEGER, reader INTEGER, time, PRIMARY KEY(file, reader)) WITHOUT ROWID",

@@ -29,9 +29,9 @@ kNeedLasts = 3600.0  # and for which the next commit might fail as one did that 
 
 # A row of the table `file`. Each write gives it a stamp above all others. Without an id there is no row yet. For a file that
 # isn't there, as far as we know, scans_done is None.
-CFileRow = collections.namedtuple("CFileRow", "id url mtime stamp scans_done eol tokens")
+CFileRow = collections.namedtuple("CFileRow", "id url mtime stamp scans_done eol tokens since", defaults=(None,))
 
-kFileColumns = "id, url, mtime, stamp, scans_done, eol, tokens, crc"
+kFileColumns = "id, url, mtime, stamp, scans_done, eol, tokens, since, crc"
 kRecordColumns = "file, scope, scan, scanned_file, scanned_scope, data, depends, classes, imports, crc"
 kInView = "file = ? AND stamp <= ? AND data IS NOT NULL"
 kByKey = "file = ? AND scope = ? AND scan = ? AND scanned_file = ? AND scanned_scope = ?"
@@ -140,7 +140,7 @@ class CFactVault(CDestroyable):
     def _WriteFileRow(self, row):
         if row.id is None:
             row = row._replace(id=self.Execute("INSERT INTO file(url) VALUES (?)", row.url).lastrowid)
-        self.Execute("UPDATE file SET (mtime, stamp, scans_done, eol, tokens, crc) = (?, ?, ?, ?, ?, ?) WHERE id = ?",
+        self.Execute("UPDATE file SET (mtime, stamp, scans_done, eol, tokens, since, crc) = (?, ?, ?, ?, ?, ?, ?) WHERE id = ?",
                      *row[2:], Checksum(tuple(row)), row.id)
         return row
 
@@ -186,6 +186,8 @@ class CFactVault(CDestroyable):
         view = self._GetViewAt(loc, mtime)
         if view is None:
             return (), ()
+        if view.since and view.since < mtime and (per_file := self._fMgr.fInfoCache._GetPerFile(loc, False)):
+            per_file.NoteSame(view.since, mtime)
         rows = self.Execute(f"SELECT scope FROM record WHERE {kInView} AND scan = ?", view.id, view.stamp, scan_name)
         return [name for name, in rows], ()
 
@@ -358,10 +360,12 @@ class CFactVault(CDestroyable):
             row = self._ReadRowInView(loc, views)
             if row is None:
                 return False
-            if row.mtime != mtime or (tokens and not _ListedTokens(tokens).startswith(_ListedTokens(row.tokens))):
-                row = self._DropVersion(loc, row, mtime)
-            row = views[loc] = self._WriteFileRow(
-                row._replace(mtime=mtime, stamp=stamp, scans_done=scans_done or "", eol=eol_checksum, tokens=tokens or row.tokens))
+            per_file = self._fMgr.fInfoCache._GetPerFile(loc, False)
+            since = per_file.same_since if per_file and per_file.LooksTheSame() else mtime
+            if not since <= (row.mtime or 0) <= mtime or (tokens and not _ListedTokens(tokens).startswith(_ListedTokens(row.tokens))):
+                row, since = self._DropVersion(loc, row, mtime), mtime
+            row = views[loc] = self._WriteFileRow(row._replace(
+                mtime=mtime, stamp=stamp, scans_done=scans_done or "", eol=eol_checksum, tokens=tokens or row.tokens, since=since))
             self._fIds[loc] = row.id
             self.ExecuteMany(kSaveRecord, [self._MakeRecordRow(row.id, stamp, *record) for record in records])
         return True
@@ -415,16 +419,15 @@ class CFactVault(CDestroyable):
     def _CarryOutDeletions(self, stamp, views):
         by_file = collections.defaultdict(list)
         for loc, *key in self._fDeletions:
-            by_file[loc].append(key)
+            if key[1] != self._fMgr.fPrimaryScanName or loc not in self._fMgr.fCacheMgr.fBuffers:  # else it still tells of the file
+                by_file[loc].append(key)
         for loc, keys in by_file.items():
             view, row = self._GetView(loc), self._ReadFileRow(loc)
             deleted = [scan for scope, scan, scanned_loc, scanned_scope in keys if row.id and self._DeleteRecord(
                 (row.id, scope, scan, self.GetId(scanned_loc), scanned_scope), view.stamp)]
             if deleted:
-                # Without one of its primary records the file isn't scanned, and the user may quit without saving.
+                # Without one of its primary records the file isn't scanned.
                 scans_done = "" if self._fMgr.fPrimaryScanName in deleted else row.scans_done
-                if self._fMgr.fPrimaryScanName in deleted and loc in self._fMgr.fCacheMgr.fBuffers:
-                    self._LoseOrphans(row.id)
                 written = self._WriteFileRow(row._replace(stamp=stamp, scans_done=scans_done))
                 if row.stamp == view.stamp:
                     views[loc] = written
@@ -434,11 +437,6 @@ class CFactVault(CDestroyable):
     def _DeleteRecord(self, key, last_stamp):
         change = "DELETE FROM record" if key[2] == self._fMgr.fPrimaryScanName else kLose
         return self.Execute(f"{change} WHERE {kByKey} AND stamp <= ? AND data IS NOT NULL", *key, last_stamp).rowcount
-
-    def _LoseOrphans(self, file_id):
-        """Only scopes with a primary record are ever read, so what other files taught the rest would never be seen again."""
-        self.Execute(f"{kLose} WHERE file = ?1 AND scanned_file != file AND scope NOT IN"
-                     " (SELECT scope FROM record WHERE file = ?1 AND scan = ?2)", file_id, self._fMgr.fPrimaryScanName)
 
     @_NeverFailing(lambda: None)
     def ForgetLostRecords(self, keys):

@@ -52,6 +52,17 @@ class CRescans:
         self._fMgr.fSweepPlanner.ClearLastScanInfo(locations)
         self._fMgr.fSweepPlanner.AddScopesToPrimaryQueue([namefacts.WildcardScope(loc) for loc in locations])
 
+    def OweReaders(self):
+        """Of the files whose unsaved text has come to look different to others."""
+        mgr = self._fMgr
+        for loc, buffer in mgr.fCacheMgr.fBuffers.items():
+            if not buffer.fLooksDifferent and not mgr.fInfoCache._GetPerFile(loc, True).LooksTheSame():
+                buffer.fLooksDifferent = True
+                mgr.fFactVault.NoteEdited(loc)
+                self.NoteChange([loc])
+                # From now on its scans know what they rest on.
+                mgr.fSweepPlanner.AddScopesToSecondaryQueue([namefacts.WildcardScope(loc)], False)
+
     def FindTeachers(self, scopes):
         """Whoever has taught these scopes and must be scanned again. What it had taught is hidden until then."""
         mgr = self._fMgr

@@ -18,6 +18,7 @@ from vexabase import location, timeout
 
 kInteractivePriority = 1
 kSecondsForScans = 0.05  # that a question spends on what edits have left to be scanned
+kSecondsForSave = 0.2  # in which it becomes known whether other files will see a difference
 kMaxStalls = 100  # how often the scan loop may stop with work left, before Settle gives up
 
 
@@ -143,6 +144,7 @@ class CWorkspace:
 
     def _Conclude(self, patience):
         """When the queues are dry."""
+        self._fRescans.OweReaders()
         if self.fManager.WriteEverything(patience):
             self._fRescans.QueueOwed()
         self._CatchUp()
@@ -177,20 +179,24 @@ class CWorkspace:
         if changed:  # the cache asks only for the scopes of which it had records
             scopes = [namefacts.NormalizedScope(loc, name) for name in sorted(changed)]
             mgr.fSweepPlanner.AddScopesToPrimaryQueue(scopes, priority=kInteractivePriority)
+            if buffer.fWasScanned:  # that will do, also where its imports lead back to it
+                mgr.fSweepPlanner._fMTimeAtLastWholeFileCheck.update(mgr.fSweepPlanner._CSweepPlanner__GetModtimeDict([loc]))
 
     def _OpenBuffer(self, loc):
         mgr = self.fManager
         self._NoticeChangedFiles([loc])
         mgr.fCacheMgr.GetAnalysisForEditing(loc)
+        mgr.fInfoCache.WriteToDatabase([loc])
         mgr.fFactVault.DropOutdatedVersion(loc)  # a save would, but none comes now; so callers owe what they had taught
-        mgr.fFactVault.NoteEdited(loc)
-        self._fRescans.NoteChange([loc])
-        mgr.fInfoCache._GetPerFile(loc, True)  # while there is no buffer: with one, nothing stored would be read
+        per_file = mgr.fInfoCache._GetPerFile(loc, True)  # while there is no buffer: with one, nothing stored would be read
+        if per_file.LooksTheSame():  # than before the last save, so all is known; and a queued scan would take in those of the edits
+            mgr.fSweepPlanner._fScanQueue.RemoveScan(namefacts.WildcardScope(loc), mgr.fPrimaryScanName)
+        elif mgr.IsPrimaryScanDone(loc):
+            per_file.NoteSame(per_file.disk_mtime, per_file.disk_mtime)
         buffer = mgr.fCacheMgr.fBuffers[loc] = bufferstore.CBufferStore(loc)
+        buffer.fWasScanned = per_file.LooksTheSame()
         buffer.LeaveSavePoint()
         self._OutdateAnswers([loc])
-        # From now on its scans know what they rest on. Behind the single scopes: questions don't wait for a whole file.
-        mgr.fSweepPlanner.AddScopesToSecondaryQueue([namefacts.WildcardScope(loc)], False)
         return buffer
 
     def _OutdateAnswers(self, locations):
@@ -210,6 +216,7 @@ class CWorkspace:
         """Writes the file's buffer, if it has one, and drops it."""
         loc = self._GetSourceLocation(path)
         if buffer := self._GetBufferToEnd(loc):
+            self._LooksAsBefore(loc)
             is_new = not os.path.exists(loc.fFilename)
             sourcefiles.WriteSource(loc.fFilename, buffer.fText)
             if is_new:
@@ -218,8 +225,18 @@ class CWorkspace:
 
     def Close(self, path):
         """Drops the file's buffer, so that the file counts again."""
-        if buffer := self._GetBufferToEnd(self._GetSourceLocation(path)):
+        loc = self._GetSourceLocation(path)
+        if buffer := self._GetBufferToEnd(loc):
+            if self._LooksAsBefore(loc):
+                self.Edit(path, self.fManager.fAnalysisFactory.ReadText(loc))
             self._CloseBuffer(buffer)
+
+    def _LooksAsBefore(self, loc):
+        """Whether to the readers of an edited file nothing has changed. They may have read what another process has written to it."""
+        per_file = self.fManager.fInfoCache._GetPerFile(loc, True)
+        if per_file.same_until != loc.GetLastModificationTime():
+            per_file.NoteDifference()
+        return per_file.LooksTheSame()
 
     def _GetBufferToEnd(self, loc):
         buffer = self.fManager.fCacheMgr.DoesCacheBufferExist(loc)
@@ -231,9 +248,15 @@ class CWorkspace:
         loc, mgr = buffer.fLocation, self.fManager
         if self._fEdited and self._fEdited.fLocation is loc:
             self._MoveEditedLine(None)
+        per_file = mgr.fInfoCache._GetPerFile(loc, True)
+        if per_file.LooksTheSame():
+            mgr.fSweepPlanner.DoUrgentScans(time.time() + kSecondsForSave, [])
+            if mgr.fSweepPlanner.LocationInPrimaryScanQueue(loc):
+                per_file.NoteDifference()
         del mgr.fCacheMgr.fBuffers[loc]
         buffer.AnnounceText()
-        mgr.fCacheMgr.DropAnalysis(loc)
+        mgr.fScannerBodyStash.ForgetFile(loc)
+        mgr.fCacheMgr.DropAnalysis(loc, may_have_changed=not per_file.LooksTheSame())
         buffer.ReachSavePoint(mgr.fSavableMgr.RenewModTime(loc))
         buffer.destroy()
         self._OutdateAnswers([loc])

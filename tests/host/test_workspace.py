@@ -265,6 +265,47 @@ def test_a_question_waits_only_for_those_who_teach_what_it_asks(open_workspace):
         sweepplanner._DbgSetScanHook(None)
 
 
+HUB = """\
+def f(a):
+    b = a
+    return b
+X = 1
+Y = X
+class K:
+    def m(self):
+        self.x = 1
+"""
+
+
+@pytest.mark.parametrize("old, new, is_seen", [
+    ("def f", "# a comment\n\ndef f", False),
+    ("    def m", "    # a comment\n    def m", False),
+    ("    return", "    c = 1\n    return", False),
+    ("    return", "    len(a)\n    return", False),
+    ("b = a", "b = 1", True),
+    ("    return", "    a.new = 1\n    return", True),
+    ("X = 1\nY = X\n", "Y = X\nX = 1\n", True),
+    ("self.x = 1", "self.x = 's'", True),
+    ("Y = X", "def g(): pass", True),
+])
+def test_readers_are_scanned_again_for_what_they_can_see_of_a_change_and_nothing_learned_is_lost(open_workspace, old, new, is_seen):
+    w, text = open_workspace({"hub.py": HUB, "main.py": "import hub\nhub.f(1)\nhub.K().m()\n"}), HUB.replace(old, new)
+    scanned = set()
+    sweepplanner._DbgSetScanHook(lambda item: scanned.add(item.scope.loc.fName))
+    try:
+        w.Edit("hub.py", text)
+        w.Close("hub.py")
+        w.Edit("hub.py", text)
+        w.Save("hub.py")
+        w.Settle()
+        assert scanned == ({"hub.py", "main.py"} if is_seen else {"hub.py"})
+        scanned.clear()
+        w = open_workspace()
+        assert (what(w, "hub.py", text[:text.index("return")].count("\n") + 1, "a"), scanned) == ("int", set())
+    finally:
+        sweepplanner._DbgSetScanHook(None)
+
+
 def test_questions_need_no_scan_and_stepping_ends(open_workspace):
     w = open_workspace({"lib.py": LIB, "main.py": MAIN}, scan=False)
     for _ in range(100):  # a question has little time, but what it has scanned stays

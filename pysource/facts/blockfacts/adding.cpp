@@ -1,6 +1,7 @@
 // The way by which the results of scans enter the cache.
 #include "pysource/facts/blockfacts/cross_file_data.hpp"
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
+#include "pysource/facts/blockfacts/outside_view.hpp"
 #include "pysource/facts/blockfacts/per_file_entry.hpp"
 #include "pysource/facts/blockfacts/record_store.hpp"
 
@@ -69,7 +70,15 @@ AddResult CInfoCacheImpl::AddBlockFacts(const Facts& block_facts, bool allow_wri
   FactsKeys dep_keys = ScansThatDependOn(scope, Index());
   Store().ReadScopeIfNeeded(*per_file, *scope);  // so that it is compared with what the database has
   bool was_marked = Index().NeedsScan(key);
+  const bool is_unsaved_text = mtime == kFileModifiedInMemoryMtime && _IsPrimaryKey(key);
+  const Facts before = is_unsaved_text ? Index().LookupExistingSourceInfo(key) : Facts();
   auto change = FactsChange(per_file->StoreBlockFacts(*block_facts));
+  if (is_unsaved_text && change == kInfoChanged) {
+    if (before && SayTheSame(*before, *block_facts)) dep_keys = {};
+    else if (before && LookTheSameFromOutside(*before, *block_facts))
+      dep_keys.RemoveIf([&](const FactsKey& other) { return other->scanned_scope->loc != scope->loc; });
+    else if (before || scope->IsTopLevelModule()) per_file->NoteDifference();
+  }
   if (key->scan_name == PrimaryScanName()) MarkPrimaryScanned(scope.native());
   if (block_facts->does_not_exist)  // nothing scans it any more, and names come and go while they are typed
     for (String other_scan : fScanNames) NoteUnsavedScopesRead(scope, other_scan, {});

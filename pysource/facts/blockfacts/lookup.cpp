@@ -36,7 +36,7 @@ void CInfoCacheImpl::DecodeRecords(const py::Ref<CScope>& scope, LookupNotes& no
     FactsKey key = record->key;
     Facts held = Index().GetInfoDictForScope(scope).Get(key);
     if (held && held->IsTransient()) continue;  // a later scan made it, of text that is not saved
-    bool holds = _IsPrimaryKey(key) || per_file->_CheckDepends(record->dep_mtimes, record->resolved_imports);
+    bool holds = _IsPrimaryKey(key) || per_file->StillHolds(*record);
     Index().AddInfoKey(key);  // only a registered key can be marked
     if (!holds) {
       CountCacheEvent("needs-scan", "depends-drop");

@@ -4,6 +4,7 @@
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
 #include "pysource/facts/blockfacts/per_file_entry.hpp"
 #include "pysource/facts/blockfacts/record_store.hpp"
+#include "pysource/facts/factspacking/factspacking.hpp"
 
 // ---- another version of the file
 
@@ -12,8 +13,13 @@ void _CPerFileEntry::UpdateDiskMtime(double new_mtime, FactsKeys& changed_key_se
   py::Ref<_CPerFileEntry> kept(this);
   bool is_first_edit = new_mtime == kFileModifiedInMemoryMtime && IsRealOrMissing();
   double old_mtime = std::exchange(disk_mtime, new_mtime);
-  if (is_first_edit) MoveRecordsIntoMemory(old_mtime);
-  else InvalidateAll(changed_key_set);
+  if (is_first_edit) return MoveRecordsIntoMemory(old_mtime);
+  if (old_mtime == kFileModifiedInMemoryMtime && IsWritable() && LooksTheSame()) {
+    same_until = std::max(same_until, new_mtime);
+    return MoveRecordsOutOfMemory();
+  }
+  NoteDifference();
+  InvalidateAll(changed_key_set);
 }
 
 // An edit leaves most facts as they are. They become transient; the database keeps those of the text on disk.
@@ -27,7 +33,7 @@ void _CPerFileEntry::MoveRecordsIntoMemory(double old_mtime) {
     Store().RemoveRecordForKey(key.For("for_scope"));
     if (record->disk_mtime != old_mtime) continue;
     record->disk_mtime = kFileModifiedInMemoryMtime;
-    bool holds = _CheckDepends(record->dep_mtimes, record->resolved_imports);
+    bool holds = StillHolds(*record);
     if (Index().IsRegistered(key)) {
       if (Facts held = Index().LookupExistingSourceInfo(key)) held->SetDiskMtime(kFileModifiedInMemoryMtime);
     } else if (Facts info = holds ? CreateInfoFromSerializedRecord(*record) : Facts()) {
@@ -40,6 +46,18 @@ void _CPerFileEntry::MoveRecordsIntoMemory(double old_mtime) {
   }
   ForgetStoredNames();
   Cache()._EmitNeedsScanAdded(damaged, {});
+}
+
+// The text that they tell of has been saved. What rests on other unsaved texts stays transient.
+void _CPerFileEntry::MoveRecordsOutOfMemory() {
+  for (const FactsKey& key : Index().GetInfoKeysByForLoc(loc)) {
+    Facts info = Index().LookupExistingSourceInfo(key);
+    if (!info || Index().NeedsScan(key)) continue;
+    if (info->does_not_exist) Index().RemoveInfoKey(key);
+    else info->SetDiskMtime(disk_mtime);
+    if (!info->IsTransient()) StoreSerialized(*info);
+  }
+  if (py::Ref<CPerFileTokens> tokens = Store()._fPerFileTokensByLoc.Get(loc)) tokens->MarkUnpersisted();
 }
 
 void _CPerFileEntry::InvalidateAll(FactsKeys& changed_key_set) {
@@ -83,7 +101,7 @@ std::vector<Facts> _CPerFileEntry::RecordsOnlyHere(FactsKeys& stale) {
   OrderedMap<FactsKey, Facts> found;
   auto pending = Store()._fToWriteByLoc.Get(loc).Copy();
   for (auto [key, record] : pending) {
-    bool holds = _CheckDepends(record.For("dep_mtimes").dep_mtimes, record->resolved_imports);
+    bool holds = StillHolds(record.For("dep_mtimes"));
     if (Facts info = holds ? CreateInfoFromSerializedRecord(*record) : Facts()) found[key] = info;
     else stale.Add(key);
   }

@@ -73,7 +73,11 @@ FactsChange _CPerFileEntry::HoldInMemory(CBlockFacts& info) {
   FactsKey key = info.key;
   Index().AddInfoKey(key);
   Index().RemoveNeedsScanInfoKey(key);
-  return info.IsEquivalent(Index().UpdateExistingSourceInfo(key, Facts(&info)).native());
+  Facts before = Index().UpdateExistingSourceInfo(key, Facts(&info));
+  if (!before && info.IsTransient())  // a scan that now reads unsaved text may learn what it has learned before
+    if (py::Ref<_CSerializedRecord> stored = Store().LookupSerializedRecord(*key, false, true))
+      before = CreateInfoFromSerializedRecord(*stored);
+  return info.IsEquivalent(before.native());
 }
 
 FactsChange _CPerFileEntry::StoreSerialized(CBlockFacts& info) {
@@ -97,13 +101,14 @@ DepMtimes _CPerFileEntry::_BuildDepMtimes(const ScopeSet& scopes_seen) const {
 
 // ---- reading back
 
-bool _CPerFileEntry::_CheckDepends(const DepMtimes& dep_mtimes,
-                                   const py::SetOf<ResolvedImport>& resolved_imports) const {
+bool _CPerFileEntry::_CheckDepends(const DepMtimes& dep_mtimes, const py::SetOf<ResolvedImport>& resolved_imports,
+                                   const Location& scanned_loc) const {
   for (auto [file, mtime] : dep_mtimes) {
     if (file == loc) continue;
     py::Ref<_CPerFileEntry> other = Cache()._fPerFileDict.Get(file);
     if (!other) other = Cache()._GetPerFile(file, true);
     if (mtime == other->disk_mtime) continue;
+    if (scanned_loc && file != scanned_loc && other->same_since <= mtime && mtime <= other->same_until) continue;
     Cache().Log().Log1("mtimes mismatch for %r: %r != %r", file, mtime, other->disk_mtime);
     return false;
   }
@@ -117,6 +122,11 @@ bool _CPerFileEntry::_CheckDepends(const DepMtimes& dep_mtimes,
     return false;
   }
   return true;
+}
+
+bool _CPerFileEntry::StillHolds(_CSerializedRecord& record) const {
+  const py::Ref<CScope>& scanned = record.key.For("scanned_scope").scanned_scope;
+  return _CheckDepends(record.dep_mtimes, record.resolved_imports, scanned ? scanned->loc : Location());
 }
 
 Facts _CPerFileEntry::CreateInfoFromSerializedRecord(_CSerializedRecord& record) const {

@@ -15,6 +15,7 @@ class _CPerFileEntry final : public py::Instance {
   py::Ref<CInfoCache> fInfoCache;
   Location loc;
   double disk_mtime = 0;
+  double same_since = 1, same_until = 0;    // to other files the text looks as it did between these times
   py::SetOf<ScopeName> all_db_scope_names;  // that have a primary record in the database; frozen while there are none
   py::Own<py::Tuple> fProjectLocs;          // whose data in the database covers the file
   bool clear_db = false;                    // the next write first deletes all that is stored
@@ -34,13 +35,19 @@ class _CPerFileEntry final : public py::Instance {
   bool IsPrimaryScanDone() const;
   void SetScansDone(const String& scans_done);
   void ForgetStoredNames();
+  bool LooksTheSame() const { return same_since <= same_until; }
+  void NoteDifference() { same_since = 1, same_until = 0; }  // that others can see
+  void NoteSame(double since, double until) { same_since = since, same_until = until; }
   void CondemnStoredData();  // nothing that the database has counts any more, and the next write deletes it
 
   // ---- records. Storing tells what has changed, and clears the key's needs-scan mark.
 
   FactsChange StoreBlockFacts(CBlockFacts& info);
   DepMtimes _BuildDepMtimes(const ScopeSet& scopes_seen) const;
-  bool _CheckDepends(const DepMtimes& dep_mtimes, const py::SetOf<ResolvedImport>& resolved_imports) const;
+  // In the scanned file any change counts, in the others what can be seen. Without one, in none is anything forgiven.
+  bool _CheckDepends(const DepMtimes& dep_mtimes, const py::SetOf<ResolvedImport>& resolved_imports,
+                     const Location& scanned_loc = {}) const;
+  bool StillHolds(_CSerializedRecord& record) const;
   py::Ref<CBlockFacts> CreateInfoFromSerializedRecord(_CSerializedRecord& record) const;  // empty: damaged bytes
 
   // ---- scopes
@@ -66,6 +73,7 @@ class _CPerFileEntry final : public py::Instance {
   FactsChange HoldInMemory(CBlockFacts& info);
   FactsChange StoreSerialized(CBlockFacts& info);
   void MoveRecordsIntoMemory(double old_mtime);
+  void MoveRecordsOutOfMemory();
   void InvalidateAll(OrderedSet<py::Ref<CBlockFactsKey>>& changed_key_set);
   std::vector<py::Ref<CBlockFacts>> RecordsOnlyHere(OrderedSet<py::Ref<CBlockFactsKey>>& stale);
 };

@@ -167,6 +167,8 @@ void RegisterEntry(py::Module& m) {
       .ReadOnly<&Entry::fInfoCache>("fInfoCache")
       .ReadOnly<&Entry::loc>("loc")
       .ReadOnly<&Entry::disk_mtime>("disk_mtime")
+      .ReadOnly<&Entry::same_since>("same_since")
+      .ReadOnly<&Entry::same_until>("same_until")
       .ReadOnly<&Entry::all_db_scope_names>("all_db_scope_names")
       .ReadOnly<&Entry::fProjectLocs>("fProjectLocs")
       .Computed<[](Entry&) { return nullptr; }>("serialized_data_dict")
@@ -193,6 +195,9 @@ void RegisterEntry(py::Module& m) {
       .Method<&Entry::GetScopeCacheStatus>("GetScopeCacheStatus", {{"scope"}})
       .Method<&Entry::GetAllScopeNames>("GetAllScopeNames")
       .Method<&Entry::UpdateDiskMtime>("UpdateDiskMtime", {{"disk_mtime"}, {"changed_key_set"}})
+      .Method<&Entry::NoteSame>("NoteSame", {{"since"}, {"until"}})
+      .Method<&Entry::NoteDifference>("NoteDifference")
+      .Method<&Entry::LooksTheSame>("LooksTheSame")
       .Method<&Entry::IsPrimaryScanDone>("IsPrimaryScanDone")
       .Method<&Entry::SetScansDone>("SetScansDone", {{"scans_done"}})
       .Done();

@@ -1,0 +1,11 @@
+// What the scans of other files see of a scope.
+#pragma once
+
+#include "pysource/facts/blockfacts/block_facts.hpp"
+
+// Whether two records of one scope differ at most in where its lines stand and in what it reads.
+bool SayTheSame(const CBlockFacts& before, const CBlockFacts& after);
+
+// Whether those who have read the first needn't read the second: they also differ in what is called, or in names that a
+// def has kept to itself.
+bool LookTheSameFromOutside(const CBlockFacts& before, const CBlockFacts& after);
