@@ -42,6 +42,7 @@ using List = Exact<&PyList_Type>;
 using Tuple = Exact<&PyTuple_Type>;
 using Dict = Exact<&PyDict_Type>;
 using Set = Exact<&PySet_Type>;
+using FrozenSet = Exact<&PyFrozenSet_Type>;
 
 template <class T>
 struct Own : Object {  // an owned object of such a type, or empty: Own<Str>

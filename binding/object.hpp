@@ -119,10 +119,9 @@ inline PyTypeObject*& type<const T> = type<T>;
 class Instance {
  public:
   virtual ~Instance() = default;
-  virtual int VisitReferences(visitproc, void*) {
-    return 0;
-  }                                 // what the cycle collector follows; overriding it makes the
-  virtual void DropReferences() {}  // type a collected one (see PY_COLLECTED)
+  // What the cycle collector follows. Overriding these makes the type a collected one (see PY_COLLECTED).
+  virtual int VisitReferences(visitproc, void*) { return 0; }
+  virtual void DropReferences() {}
 
   PyObject* self() const {
     return reinterpret_cast<PyObject*>(const_cast<char*>(reinterpret_cast<const char*>(this)) - sizeof(PyObject));

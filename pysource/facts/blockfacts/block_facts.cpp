@@ -1,7 +1,6 @@
 // The record of a scope: what it is, its names, how it compares.
 #include "pysource/facts/blockfacts/block_facts.hpp"
 
-#include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/blockfacts/ide_calls.hpp"
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
 #include "pysource/facts/factspacking/factspacking.hpp"
@@ -15,7 +14,7 @@ CBlockFacts::CBlockFacts(FactsKey key, InfoBytes scope_ibytes, std::optional<dou
       type_equivs(LeaveToReferenceCount(RecordsByName::New())),
       does_not_exist(does_not_exist),
       incomplete(incomplete),
-      merged_keys(py::Object(kEmptyFrozenset)),
+      merged_keys(py::Object(kEmptyFrozenSet)),
       disk_mtime(py::ToPython(disk_mtime)) {
   LeaveToReferenceCount(Facts(this));
   DeriveScopeKind();

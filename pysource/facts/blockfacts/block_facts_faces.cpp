@@ -1,5 +1,4 @@
 // Records and their keys as Python sees them.
-#include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/blockfacts/faces.hpp"
 #include "pysource/facts/factspacking/factspacking.hpp"
 #include "pysource/text/textkit/textkit.hpp"
@@ -79,7 +78,7 @@ struct BlockFactsFaces {
     made.does_not_exist = py::IsTrue(does_not_exist);
     made.incomplete = py::IsTrue(incomplete);
     made.scope_ibytes = py::As<InfoBytes>(scope_ibytes);
-    made.merged_keys = py::SetOf<FactsKey>(py::Object(kEmptyFrozenset));
+    made.merged_keys = py::SetOf<FactsKey>(py::Object(kEmptyFrozenSet));
     made.DeriveScopeKind();
     std::swap(facts, made);
   }
@@ -167,7 +166,7 @@ struct BlockFactsFaces {
   static void MergeResolvedImports(T& facts, const std::optional<ImportSet>& imports) {
     if (imports) facts.MergeResolvedImports(*imports);
   }
-  static void SetResolvedImports(T& facts, py::Exact<&PyFrozenSet_Type> imports) {
+  static void SetResolvedImports(T& facts, py::FrozenSet imports) {
     facts.resolved_imports = py::As<std::optional<ImportSet>>(imports.get());
   }
   static void SetScopesSeen(T& facts, py::Set scopes) { facts.scopes_seen.Assign(scopes); }

@@ -5,8 +5,6 @@
 
 #include "pysource/text/handles.hpp"
 
-extern py::Variable kEmptyFrozenset;
-
 // A name of the module pysource.blockfacts as it is now: the IDE may have set a switch or replaced a function.
 py::Object BlockFactsGlobal(PyObject* name);
 

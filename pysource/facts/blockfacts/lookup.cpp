@@ -147,7 +147,7 @@ static py::Object RequestsOfScan(const ScanRequests& requests, const String& sca
   ScanRequests chosen;
   for (const ScanRequest& request : requests)
     if (request.scan_name == scan_name) chosen.Add(request);
-  return chosen.empty() ? py::Object(kEmptyFrozenset) : py::ToPython(Frozen{chosen});
+  return chosen.empty() ? py::Object(kEmptyFrozenSet) : py::ToPython(Frozen{chosen});
 }
 
 static Facts FromMergedEntry(const py::Object& value, double disk_mtime, ScanRequests* needs_scan_set) {
@@ -155,7 +155,7 @@ static Facts FromMergedEntry(const py::Object& value, double disk_mtime, ScanReq
     py::RaiseExpected("pair", value.OrNone());
   Facts merged = py::As<Facts>(PyTuple_GET_ITEM(value.get(), 0));
   PyObject* missing_scans = PyTuple_GET_ITEM(value.get(), 1);
-  if (needs_scan_set && missing_scans != kEmptyFrozenset.get())
+  if (needs_scan_set && missing_scans != kEmptyFrozenSet.get())
     needs_scan_set->Add(py::As<ScanRequests>(py::Object::Share(missing_scans)));
   if (merged) merged->SetDiskMtime(disk_mtime);
   return merged;

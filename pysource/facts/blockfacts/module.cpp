@@ -5,8 +5,6 @@
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
 #include "pysource/facts/blockfacts/persistence_faces.hpp"
 
-py::Variable kEmptyFrozenset;
-
 static void AddConstants(py::Module& m) {
   auto add = [&](const char* name, auto value) { m.Add(name, py::ToPython(value)); };
   add("kClassInstSuffix", ":");
@@ -35,7 +33,7 @@ static void LogExceptionsOfIdleCallback() {
 
 // All that the module offers stands before it imports those that import it in turn.
 static void Start(py::Module& m) {
-  m.Entry("kEmptyFrozenset", kEmptyFrozenset);
+  m.Entry("kEmptyFrozenset", kEmptyFrozenSet);
   py::Import("vexabase.destroyable");  // has the base class
   RegisterDiagnostics(m);
   AddConstants(m);
@@ -50,7 +48,6 @@ static void Start(py::Module& m) {
   m.Import("vexabase.", {"timeout", "location", "langaids"});
   m.Import("vexautils.", {"callutils", "reflect"});
   m.Import("pysource.", {"recencymap", "octetstream", "namefacts", "placestash", "_quickreach", "textkit"});
-  kEmptyFrozenset = py::Object(kEmptyFrozenSet);
   m.Import("pysource.", {"factspacking", "factvault", "manager", "managerimpl"});
   ShowInlineHelpers(m);
   LogExceptionsOfIdleCallback();

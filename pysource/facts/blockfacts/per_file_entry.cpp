@@ -42,7 +42,7 @@ void _CPerFileEntry::SetScansDone(const String& scans_done) {
   fScansDoneNeedsToBeWritten = true;
 }
 
-void _CPerFileEntry::ForgetStoredNames() { all_db_scope_names = py::SetOf<ScopeName>(py::Object(kEmptyFrozenset)); }
+void _CPerFileEntry::ForgetStoredNames() { all_db_scope_names = py::SetOf<ScopeName>(py::Object(kEmptyFrozenSet)); }
 
 void _CPerFileEntry::CondemnStoredData() {
   ForgetStoredNames();

@@ -152,7 +152,7 @@ void RegisterStore(py::Module& m) {
 
 // ---- per-file entries
 
-bool CheckDepends(Entry& entry, DepMtimes dep_mtimes, AnyFrozenset resolved_imports) {
+bool CheckDepends(Entry& entry, DepMtimes dep_mtimes, py::FrozenSet resolved_imports) {
   return entry._CheckDepends(dep_mtimes, py::SetOf<ResolvedImport>(py::Object::Share(resolved_imports)));
 }
 

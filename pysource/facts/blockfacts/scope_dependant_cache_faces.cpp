@@ -1,5 +1,4 @@
 // The scope-dependant cache as Python sees it. Its tables are native: Python gets a picture of each when it asks.
-#include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/blockfacts/faces.hpp"
 #include "pysource/facts/blockfacts/scope_dependant_cache.hpp"
 #include "pysource/text/recencymap/recencymap.hpp"

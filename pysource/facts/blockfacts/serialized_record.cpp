@@ -1,13 +1,12 @@
 #include "pysource/facts/blockfacts/serialized_record.hpp"
 
 #include "binding/by_name.hpp"
-#include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
 #include "pysource/text/uncollected.hpp"
 
 py::Ref<_CSerializedRecord> _SerializedRecord(FactsKey key, InfoBytes serialized_data, InfoBytes class_ibytes,
-                                              InfoBytes import_ibytes, AnyFrozenset scopes_seen,
-                                              AnyFrozenset resolved_imports, bool incomplete, bool modified,
+                                              InfoBytes import_ibytes, py::FrozenSet scopes_seen,
+                                              py::FrozenSet resolved_imports, bool incomplete, bool modified,
                                               double disk_mtime, bool depends_transient, DepMtimes dep_mtimes) {
   auto record = LeaveToReferenceCount(py::New<_CSerializedRecord>());
   record->key = std::move(key);

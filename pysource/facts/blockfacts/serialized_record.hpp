@@ -31,9 +31,7 @@ class _CSerializedRecord final : public py::Instance {
 
 using SerializedRecords = absl::InlinedVector<py::Ref<_CSerializedRecord>, 4>;
 
-using AnyFrozenset = py::Exact<&PyFrozenSet_Type>;  // or None
-
 py::Ref<_CSerializedRecord> _SerializedRecord(FactsKey key, InfoBytes serialized_data, InfoBytes class_ibytes,
-                                              InfoBytes import_ibytes, AnyFrozenset scopes_seen,
-                                              AnyFrozenset resolved_imports, bool incomplete, bool modified,
+                                              InfoBytes import_ibytes, py::FrozenSet scopes_seen,
+                                              py::FrozenSet resolved_imports, bool incomplete, bool modified,
                                               double disk_mtime, bool depends_transient, DepMtimes dep_mtimes);

@@ -61,8 +61,8 @@ py::Ref<_CSerializedRecord> CBlockFactsSerializer::SerializedRecordForDatabaseTu
   auto [classes, imports] = py::As<std::pair<InfoBytes, InfoBytes>>(items(6, 8));
   auto [scopes_seen, dep_mtimes] = py::As<std::pair<py::Object, DepMtimes>>(item(5));
   py::Object resolved_imports = item(10);
-  return _SerializedRecord(key, data, classes, imports, py::As<AnyFrozenset>(scopes_seen),
-                           py::As<AnyFrozenset>(resolved_imports), false, false, disk_mtime, false, dep_mtimes);
+  return _SerializedRecord(key, data, classes, imports, py::As<py::FrozenSet>(scopes_seen),
+                           py::As<py::FrozenSet>(resolved_imports), false, false, disk_mtime, false, dep_mtimes);
 }
 
 py::Object CBlockFactsSerializer::KeyTuple(const CBlockFactsKey& key) {

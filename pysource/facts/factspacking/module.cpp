@@ -1,4 +1,3 @@
-#include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/factspacking/factspacking.hpp"
 
 namespace {
@@ -47,7 +46,7 @@ InfoBytes EncodeTokenTable(Serializer& serializer, py::Ref<CPerFileTokens> token
 // ---- dependencies
 
 InfoBytes SerializeDepends(Serializer& serializer, Location for_loc, unsigned long long for_file_id,
-                           PyObject* scopes_seen, py::Object dep_mtimes, AnyFrozenset resolved_imports,
+                           PyObject* scopes_seen, py::Object dep_mtimes, py::FrozenSet resolved_imports,
                            py::Object get_file_id_func, py::Object file_id_cache) {
   return serializer.SerializeDepends(
       for_loc, for_file_id, py::As<std::optional<std::vector<py::Ref<CScope>>>>(scopes_seen), dep_mtimes,

@@ -60,7 +60,7 @@ void Start(py::Module& m) {
       }>(bound)
       .Method<&Bind>("_Init", bound)
       .Method<&Reducer::Clear>("Clear")
-      .Method<[](Reducer& reducer, py::Exact<&PyFrozenSet_Type> resolved, CInferContext* ctx) {
+      .Method<[](Reducer& reducer, py::FrozenSet resolved, CInferContext* ctx) {
         return reducer.ReduceResolved(Iterated(resolved), ctx);
       }>("ReduceResolved", resolved)
       .Method<[](Reducer&, char kind) { return Reducer::_IsAlwaysCanonicalKind(kind); }>("_IsAlwaysCanonicalKind",

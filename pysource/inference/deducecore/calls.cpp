@@ -76,7 +76,7 @@ struct BuiltinCall {
   }
 
   Answers ClassAroundCall() const {
-    CScope& scope = ScopeOfWholeExpr(ctx);
+    CScope& scope = ctx.ScopeOfWholeExpr();
     Answers classes;
     if (engine.Places().GetPythonMajorVersion() < 3 || FindLastScopeNameSep(scope.name) < 0) return classes;
     // A method that is reached through a subclass has that as a subscript.
@@ -87,7 +87,7 @@ struct BuiltinCall {
 
   Answers ValuesOf(const py::Ref<CArgTextInfo>& argument) const {
     if (!argument || !argument->value) return {};
-    return engine.Resolve(ScopeOfWholeExpr(ctx).ExprIn(argument->value), ctx);
+    return engine.Resolve(ctx.ScopeOfWholeExpr().ExprIn(argument->value), ctx);
   }
 };
 
@@ -122,7 +122,7 @@ void CDeduceCoreImpl::_AddResolvedsForSingleCallable(Answers& resolved, const An
       return add_unless_wrapped({InferredHint(callee, "Iterator", _TypeHintForResolved(yielded, *body, ctx))});
   }
 
-  if (auto made = Typing().GetResolvedForTypingPrimitiveCall(callee, trailer, ScopeOfWholeExpr(ctx), ctx))
+  if (auto made = Typing().GetResolvedForTypingPrimitiveCall(callee, trailer, ctx.ScopeOfWholeExpr(), ctx))
     return resolved.Add(*made);
   resolved.Add(Resolve(body->ExprIn(String::Constant<"return">()), ctx));  // a class has its instance there
 }

@@ -1,6 +1,5 @@
 // Whether a record holds that was made under an `if`. The version is that of the analysed interpreter, not ours.
 #include "binding/by_name.hpp"
-#include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducecore/version_test.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"

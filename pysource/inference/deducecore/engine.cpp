@@ -2,7 +2,6 @@
 #include "pysource/inference/deducecore/engine.hpp"
 
 #include "binding/by_name.hpp"
-#include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/blockfacts/info_cache.hpp"
 #include "pysource/inference/canonicalize/canonicalize.hpp"
 #include "pysource/inference/constantdata/literal_support.hpp"

@@ -28,7 +28,6 @@ class COperatorExpression;
 struct tIsDefinedFlags;
 
 using Result = py::Ref<CResolveResult>;
-using ExactFrozenset = py::Exact<&PyFrozenSet_Type>;
 
 // What a trailer is applied to.
 struct TrailerBase {
@@ -211,9 +210,6 @@ inline Result ResultUnlessEmpty(Answers answers) {
   return answers.empty() ? NoAnswers() : ResolveResult(std::move(answers));
 }
 inline const CKindFilter* KindsOf(const py::Variable& filter) { return py::Native<CKindFilter>(filter.get()); }
-
-// Where the text that is being resolved stands: its initial part, the arguments of its calls.
-inline CScope& ScopeOfWholeExpr(const CInferContext& ctx) { return ctx.fWholeExpr.For("scope").scope.For("ExprIn"); }
 
 // With arguments, subscripts and operators; empty when the node has no such text.
 String FullTextOfNode(CNode* node);

@@ -64,7 +64,7 @@ py::Object ResolveKnownTypeVarBinding(Engine& engine, const Term& type_var, bool
   return bound ? AsFrozenset(*bound) : py::Object();
 }
 
-InfoBytes TypeHintForResolved(Engine& engine, ExactFrozenset given, py::Ref<CScope> scope, Ctx& ctx) {
+InfoBytes TypeHintForResolved(Engine& engine, py::FrozenSet given, py::Ref<CScope> scope, Ctx& ctx) {
   Answers resolved = Iterated(given);
   auto needs_scope = [](const Answer& single) { return single->IsInstance(/*include_literals=*/false); };
   if (!scope && std::ranges::none_of(resolved, needs_scope)) scope = GlobalScope(engine.Places().GetBuiltinLoc());
@@ -105,7 +105,7 @@ py::Object EnsureTypingReplaced(Engine& engine, Term term, Result given, py::Ref
 }
 
 void AddAliases(EngineType& type) {
-  AddStep<[](Engine& engine, Answers& resolved, ExactFrozenset expanding, Ctx& ctx) {
+  AddStep<[](Engine& engine, Answers& resolved, py::FrozenSet expanding, Ctx& ctx) {
     engine._ReplaceTypingConstructs(resolved, py::As<Scopes>(expanding.get()), ctx);
   }>(type, "_ReplaceTypingConstructs", {{"resolved"}, {"expanding_aliases"}, {"ctx"}});
   AddStep<&EnsureTypingReplaced>(type, "_EnsureTypingReplaced", {{"term"}, {"result"}, {"ctx"}});

@@ -1,6 +1,5 @@
 // Where the attributes of an instance are: the facts of the instance scope of its class, and of each base.
 #include "binding/by_name.hpp"
-#include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducedtraits/deducedtraits.hpp"
 

@@ -75,7 +75,7 @@ struct CDeduceCore::FromPython : CDestroyable::FromPython<T> {
     return Ask<"GetLocForNameInImportNamespace", Location>(name, from_loc, ctx);
   }
   py::SetOf<String> _GetAllValueForLoc(const Location& loc, CBlockFacts* info, Context& ctx) override {
-    return Ask<"_GetAllValueForLoc", py::SetOf<String>, ExactFrozenset>(loc, info, &ctx);
+    return Ask<"_GetAllValueForLoc", py::SetOf<String>, py::FrozenSet>(loc, info, &ctx);
   }
 
   Facts GetBlockFacts(CScope& scope, Context& ctx, bool primary_only) override {
@@ -104,7 +104,7 @@ struct CDeduceCore::FromPython : CDestroyable::FromPython<T> {
     resolved = py::As<Answers>(changed);
   }
   Answers _EnsureTypingReplaced(const Term& term, CResolveResult& result, Context& ctx) override {
-    return Ask<"_EnsureTypingReplaced", Answers, ExactFrozenset>(term, &result, &ctx);
+    return Ask<"_EnsureTypingReplaced", Answers, py::FrozenSet>(term, &result, &ctx);
   }
   InfoBytes _TypeHintForResolved(const Answers& resolved, CScope& scope, Context& ctx) override {
     return Ask<"_TypeHintForResolved", InfoBytes>(Frozen{resolved}, &scope, &ctx);
@@ -135,11 +135,11 @@ static void AddOperations(py::Class<CDeduceCore>& type) {
   AddOperation<"_SingleResolvedInfo", InfoBytes, CScope*, Any, bool>(
       type, {{"ibytes"}, {"scope"}, {"condition", nullptr}, {"pop_leading", true}});
   AddOperation<"_PopPrefixesFromWithinTypeHint", Answer, Any>(type, {{"single"}, {"ctx"}});
-  AddOperation<"ReduceResolved", ExactFrozenset, bool, bool, Ctx>(
+  AddOperation<"ReduceResolved", py::FrozenSet, bool, bool, Ctx>(
       type, {{"resolved"}, {"keep_any", false}, {"keep_hints", false}, optional_ctx});
-  AddOperation<"_TypeHintForResolved", ExactFrozenset, CScope*, Ctx>(type, {{"resolved"}, {"scope"}, {"ctx"}});
-  AddOperation<"_ReplaceTypingConstructs", py::Set, ExactFrozenset, Ctx>(
-      type, {{"resolved"}, {"expanding_aliases"}, {"ctx"}});
+  AddOperation<"_TypeHintForResolved", py::FrozenSet, CScope*, Ctx>(type, {{"resolved"}, {"scope"}, {"ctx"}});
+  AddOperation<"_ReplaceTypingConstructs", py::Set, py::FrozenSet, Ctx>(type,
+                                                                        {{"resolved"}, {"expanding_aliases"}, {"ctx"}});
   AddOperation<"_EnsureTypingReplaced", Term, Result, Ctx>(type, {{"term"}, {"result"}, {"ctx"}});
   AddOperation<"LookupName", Term, Ctx, bool, bool, bool, bool>(type, {{"fully_scoped"},
                                                                        optional_ctx,

@@ -1,6 +1,5 @@
 // Where a name is defined: the scopes are searched in Python's order until one has it.
 #include "binding/by_name.hpp"
-#include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducecore/lookup_statistics.hpp"
 #include "pysource/inference/deducecursors/block_facts_iter.hpp"

@@ -1,6 +1,5 @@
 // Whether the facts of one scope define a name, and with which records.
 #include "binding/by_name.hpp"
-#include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducecursors/single_resolved_iter.hpp"
 #include "pysource/inference/deducedeclared/deducedeclared.hpp"

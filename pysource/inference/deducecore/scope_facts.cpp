@@ -1,7 +1,6 @@
 // The facts of a scope, for inference. This is the one place where a question meets the scanners: what is missing is
 // scanned at once, or queued if the question must not scan.
 #include "binding/by_name.hpp"
-#include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/blockfacts/info_cache.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducecursors/single_resolved_iter.hpp"

@@ -33,7 +33,7 @@ void AddEntries(EngineType& type) {
       .Method<&ResolveToResult>("ResolveToResult", {{"fully_scoped"}, OptionalContext()})
       .Method<[](Engine& engine, const Term& term, Ctx* ctx) { return engine.ResolveToResult(term, ctx)->resolved; }>(
           "Resolve", {{"fully_scoped"}, OptionalContext()});
-  AddStep<[](Engine& engine, ExactFrozenset resolved, bool keep_any, bool keep_hints, Ctx& ctx) {
+  AddStep<[](Engine& engine, py::FrozenSet resolved, bool keep_any, bool keep_hints, Ctx& ctx) {
     return engine.ReduceResolved(Iterated(resolved), keep_any, keep_hints, ctx);
   }>(type, "ReduceResolved", {{"resolved"}, {"keep_any", false}, {"keep_hints", false}, OptionalContext()});
 }

@@ -1,6 +1,5 @@
 // One term that the cache doesn't have: its last trailer applied to what stands before, or its only part.
 #include "binding/by_name.hpp"
-#include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/constantdata/constantdata.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducecore/term_text.hpp"
@@ -28,7 +27,7 @@ Result AsSubStep(const Term& term, CInferContext& ctx, auto step) {
 }
 
 TrailerBase ResolvePrefix(CDeduceCoreImpl& engine, const TermCut& cut, CInferContext& ctx) {
-  Term prefix = ScopeOfWholeExpr(ctx).ExprIn(cut.before);
+  Term prefix = ctx.ScopeOfWholeExpr().ExprIn(cut.before);
   // As a term of its own "()" would be a tuple; before a trailer it is the typing module.
   if (cut.before_is_one_part && cut.before.starts_with('('))
     return {engine._ResolveInitialPart(cut.before, ctx), prefix};
@@ -145,7 +144,7 @@ Result CDeduceCoreImpl::_ResolveImpl(const Term& term, CInferContext& ctx) {
 }
 
 Result CDeduceCoreImpl::_ResolveInitialPart(std::string_view part, CInferContext& ctx) {
-  CScope& scope = ScopeOfWholeExpr(ctx);
+  CScope& scope = ctx.ScopeOfWholeExpr();
   ctx.Log("_ResolveInitialPart %r in %r:%r", part, scope.loc, scope.name);
   if (part.empty())
     return scope.IsTopLevelModule() ? ResolveResult({CreateSingleResolvedForModule(scope.loc)}) : NoAnswers();

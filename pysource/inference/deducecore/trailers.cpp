@@ -1,6 +1,5 @@
 // One trailer applied to what stands before it. Types that mean more than their records say are asked first.
 #include "binding/by_name.hpp"
-#include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/constantdata/literal_support.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"

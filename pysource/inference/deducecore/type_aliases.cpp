@@ -148,7 +148,7 @@ Answer CDeduceCoreImpl::_ResolveImplicitTypeAlias(const Answer& assigned, CInfer
   String name = ctx.fWholeExpr.For("name").name;
   // A module that imports the alias asks for it as an attribute, and so does `Shop.Kind`. `S = T` stays a type
   // variable.
-  if (name.starts_with('.') && !ScopeOfWholeExpr(ctx).IsInstance() && expr.find_first_of("[|") != expr.npos)
+  if (name.starts_with('.') && !ctx.ScopeOfWholeExpr().IsInstance() && expr.find_first_of("[|") != expr.npos)
     name = String(name.view().substr(1));
   if (expr.empty() || !name || !PyUnicode_IsIdentifier(name.get())) return {};
   if (FindNonNestedByte(expr, '(') >= 0) return {};  // calls, the usual case, need no splitting

@@ -85,8 +85,6 @@ struct CTypeAliasDetails::FromPython : CDeducedTraits::FromPython<T> {
 
 namespace {
 
-using FrozenSet = py::Exact<&PyFrozenSet_Type>;
-
 // All records but that of an alias are made of the same four.
 template <class T>
 py::Class<T>& WithInit(py::Class<T>&& type) {
@@ -159,7 +157,7 @@ py::Ref<CClassDetails> FindMatching(CClassDetails& cls, PyObject* spec, bool no_
   return cls.CClassDetails::FindMatchingClassDetails(scopes, no_subscript_match, expand);
 }
 
-std::optional<bool> Provides(CClassDetails& cls, FrozenSet names, CInferContext& ctx) {
+std::optional<bool> Provides(CClassDetails& cls, py::FrozenSet names, CInferContext& ctx) {
   return cls.CClassDetails::ProvidesMemberNames(py::As<MemberNames>(names.get()), ctx);
 }
 
@@ -209,7 +207,7 @@ void ComputeHinted(CCallableDetails& def, py::List all_singles) {
   def.CCallableDetails::_ComputeHintedArgIndexes(ItemsOf<Answer>(all_singles));
 }
 
-void SetHinted(CCallableDetails& def, FrozenSet hinted) {
+void SetHinted(CCallableDetails& def, py::FrozenSet hinted) {
   def.CCallableDetails::_SetHintedArgIndexes(py::As<py::SetOf<Py_ssize_t>>(hinted.get()));
 }
 

@@ -4,7 +4,6 @@
 
 struct InferContextFaces {
   using Ctx = CInferContext;
-  using FrozenSet = py::Exact<&PyFrozenSet_Type>;
 
   static void Init(Ctx& ctx, double end_time, PyObject* terms, py::Ref<Ctx> parent, py::Ref<CLogger> logger,
                    bool ignore_cache, bool dont_scan, int max_terms, bool isolated, const Term& whole_expr) {
@@ -84,7 +83,7 @@ struct InferContextFaces {
     static py::Object Borrowed(Ctx& ctx) {
       return (ctx.*kind).borrowed_.empty() ? py::Object() : (ctx.*kind).borrowed_.AsFrozenset();
     }
-    static void SetBorrowed(Ctx& ctx, FrozenSet items) {
+    static void SetBorrowed(Ctx& ctx, py::FrozenSet items) {
       (ctx.*kind).borrowed_ = py::As<std::optional<DependencySet<T>>>(items.get()).value_or(DependencySet<T>());
     }
 
@@ -92,7 +91,7 @@ struct InferContextFaces {
     static py::Object Snapshot(Ctx& ctx) {
       return (ctx.*kind).frozen_ && (ctx.*kind).own_ ? (ctx.*kind).All().AsFrozenset() : py::Object();
     }
-    static void SetSnapshot(Ctx& ctx, FrozenSet items) { (ctx.*kind).frozen_ = !items.IsNone(); }
+    static void SetSnapshot(Ctx& ctx, py::FrozenSet items) { (ctx.*kind).frozen_ = !items.IsNone(); }
 
     static py::SetOf<DependencySet<T>> Merged(Ctx& ctx) {
       auto merged = (ctx.*kind).merged_;

@@ -1,6 +1,5 @@
 // Following a question step by step, and other aids for debugging it.
 #include "binding/by_name.hpp"
-#include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/deduceframe/infer_context.hpp"
 #include "pysource/inference/deduceframe/module_state.hpp"
 

@@ -1,6 +1,5 @@
 // Why an answer is incomplete, and how far up the chain of contexts that travels.
 #include "binding/by_name.hpp"
-#include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/deduceframe/infer_context.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 

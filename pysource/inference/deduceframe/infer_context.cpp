@@ -2,7 +2,6 @@
 #include "pysource/inference/deduceframe/infer_context.hpp"
 
 #include "binding/by_name.hpp"
-#include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/inference/deduceframe/module_state.hpp"
 #include "pysource/records/analysis_manager.hpp"
 

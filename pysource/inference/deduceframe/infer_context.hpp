@@ -100,6 +100,8 @@ class CInferContext final : public py::Instance {
   bool IsolatedIgnoringTermLookedFor(const Term& term) const;  // anywhere in the chain
   int RoomForTerms() const;                                    // how many more may be looked for: too many at 0 or less
   Term _FindTopExpr(bool isolated_only) const;
+  // Where the text that is being resolved stands: its initial part, the arguments and subscripts behind it.
+  CScope& ScopeOfWholeExpr() const { return fWholeExpr.For("scope").scope.For("ExprIn"); }
 
   // ---- incompleteness. It travels up the chain until a context is isolated from its reason
   void MarkAsIncomplete(const Reason& reason, bool stop_at_isolated = true);

@@ -55,21 +55,19 @@ struct ContextAwareCacheFaces {
 };
 
 struct ResolveResultFaces {
-  using FrozenSet = py::Exact<&PyFrozenSet_Type>;
-
   // Python finds again the very frozenset that it gave. Whatever is no answer in it, the engine doesn't see.
-  static Answers AnswersIn(FrozenSet given) {
+  static Answers AnswersIn(py::FrozenSet given) {
     Answers answers;
     for (const py::Object& item : py::As<py::SetOf<py::Object>>(given.get()))
       if (py::NativeOrNull<CSingleResolvedInfo>(item.get())) answers.Add(Answer(item));
     answers.Sort();
     return answers;
   }
-  static void SetTypingReplaced(CResolveResult& result, FrozenSet given) {
+  static void SetTypingReplaced(CResolveResult& result, py::FrozenSet given) {
     result.typing_replaced = given.IsNone() ? std::nullopt : std::optional(AnswersIn(given));
     result.shown_typing_replaced_ = py::Object::ShareUnlessNone(given);
   }
-  static py::Ref<CResolveResult> Make(FrozenSet resolved, FrozenSet typing_replaced) {
+  static py::Ref<CResolveResult> Make(py::FrozenSet resolved, py::FrozenSet typing_replaced) {
     py::Ref<CResolveResult> result = ResolveResult(AnswersIn(resolved));
     result->has_resolved_ = !resolved.IsNone();
     result->shown_resolved_ = py::Object::ShareUnlessNone(resolved);

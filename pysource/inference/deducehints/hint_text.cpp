@@ -7,10 +7,6 @@
 #include "pysource/records/namefacts/token_joiner.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
 
-py::Ref<CScope> WholeExprScope(const CInferContext& ctx) {
-  return py::Ref<CScope>(&ctx.fWholeExpr.For("scope").scope.For("ExprIn"));
-}
-
 // ---- unions and subscripts
 
 // Behind "|0|" when the bar begins that; else the bar's own position. Only a name or a pseudo name has an index.

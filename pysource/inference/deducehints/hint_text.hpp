@@ -31,8 +31,5 @@ class HintNesting {
   static inline int depth_ = 0;
 };
 
-// Where the arguments and subscripts that the engine is working on were written.
-py::Ref<CScope> WholeExprScope(const CInferContext& ctx);
-
 const CKindFilter& ClassOrDefInfoOnly();
 Answer AsBoundMethod(const Answer& unbound);  // the same record, of the other kind

@@ -12,8 +12,6 @@ using Support = CTypingGenericSupport;
 
 namespace {
 
-using AnswerFrozenset = py::Exact<&PyFrozenSet_Type>;
-
 // ---- special forms
 
 String IsSpecialFormReturnsName(Support& support, PyObject* arg0, PyObject* arg1) {
@@ -226,7 +224,7 @@ void RegisterSupport(py::Module& m) {
 
       .Method<Lenient<&Support::_IsSingleTypeVar>>("_IsSingleTypeVar", {{"single"}})
       .Method<IsTypeVar>("IsTypeVar", {{"arg"}, {"ctx"}, {"resolved", nullptr}})
-      .Method<[](Support& s, Term term, AnswerFrozenset resolved, CInferContext*) {
+      .Method<[](Support& s, Term term, py::FrozenSet resolved, CInferContext*) {
         return s.Support::GetTypeVarInfo(term, Iterated(resolved));
       }>("GetTypeVarInfo", {{"type_var_term"}, {"resolved"}, {"ctx"}})
       .Method<Lenient<[](Support& s, Term term, const Answer& single, CInferContext& ctx) {

@@ -18,7 +18,6 @@ struct CTypingGenericSupport::FromPython : CDestroyable::FromPython<T> {
   using Text = std::string_view;
   using Ctx = CInferContext;
   using MaybeAnswers = std::optional<Answers>;
-  using Frozenset = py::Exact<&PyFrozenSet_Type>;
   using TermSpan = std::span<const Term>;
   using KeywordSpan = std::span<const std::pair<String, Term>>;
 
@@ -69,10 +68,11 @@ struct CTypingGenericSupport::FromPython : CDestroyable::FromPython<T> {
                     (trailer, others ? py::ToPython(*others) : nullptr, bound ? py::ToPython(*bound) : nullptr, &ctx,
                      scope))
   PY_OVERRIDES(bool, IsSpecializedTupleInstanceSingle, (const Answer& single), (single))
-  OVERRIDES_AS(Frozenset, MaybeAnswers, GetResolvedForTypingPrimitiveCall,
+  OVERRIDES_AS(py::FrozenSet, MaybeAnswers, GetResolvedForTypingPrimitiveCall,
                (const Answer& callee, Text trailer, CScope& scope, Ctx& ctx), (callee, trailer, scope, ctx),
                (callee, trailer, &scope, &ctx))
-  OVERRIDES_AS(Frozenset, MaybeAnswers, _TypedAliasClassFromPyi, (Text target, Ctx& ctx), (target, ctx), (target, &ctx))
+  OVERRIDES_AS(py::FrozenSet, MaybeAnswers, _TypedAliasClassFromPyi, (Text target, Ctx& ctx), (target, ctx),
+               (target, &ctx))
 
   // ---- Type variables.
 
@@ -148,7 +148,7 @@ struct CTypingGenericSupport::FromPython : CDestroyable::FromPython<T> {
     py::Call(method.get(), set);
     resolved = py::As<Answers>(set);
   }
-  OVERRIDES_AS(Frozenset, Answers, GetTypeOfResolved, (const Answers& values, Ctx& ctx, bool typing),
+  OVERRIDES_AS(py::FrozenSet, Answers, GetTypeOfResolved, (const Answers& values, Ctx& ctx, bool typing),
                (values, ctx, typing), (Frozen{values}, &ctx, typing))
   PY_OVERRIDES_WITH(String, _GetLiteralHintForSingle, (const Answer& single), (single), (single, nullptr))
   PY_OVERRIDES_WITH(bool, IsSingleResolvedAny, (const Answer& single, bool can_resolve, Ctx& ctx),

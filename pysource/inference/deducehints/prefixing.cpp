@@ -2,6 +2,7 @@
 // written in front of it: "(:u/home/me/shop.py :sShop|0| Item)".
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducedtraits/deducedtraits.hpp"
+#include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
 #include "pysource/inference/deducehints/hint_text.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
@@ -92,7 +93,7 @@ String CTypingGenericSupport::PrefixLiteralMember(const Term& scoped_expr, CScop
 
 std::string CTypingGenericSupport::_PrefixSubscripts(std::string_view trailer, CScope& to_scope, CInferContext& ctx,
                                                      CScope* from_scope, bool in_literal) {
-  py::Ref<CScope> written_in = from_scope ? py::Ref<CScope>(from_scope) : WholeExprScope(ctx);
+  py::Ref<CScope> written_in(from_scope ? from_scope : &ctx.ScopeOfWholeExpr());
   if (written_in.native() == &to_scope) return std::string(trailer);
   return InBrackets<std::string_view>(SplitSubscripts(trailer), [&](std::string_view term) {
     return _PrefixSingleExpr(written_in->ExprIn(term), to_scope, ctx, in_literal);

@@ -11,7 +11,7 @@
 std::optional<Answers> CTypingGenericSupport::ResolveTypingGetItem(const Answers& base_resolved, std::string_view part,
                                                                    CScope* subscript_scope, CInferContext& ctx) {
   py::Assert(part.size() > 2 && part.front() == '[' && part.back() == ']');
-  py::Ref<CScope> scope = subscript_scope ? py::Ref<CScope>(subscript_scope) : WholeExprScope(ctx);
+  py::Ref<CScope> scope(subscript_scope ? subscript_scope : &ctx.ScopeOfWholeExpr());
   if (FindNonNestedByte(InsideBrackets(part), ':') >= 0) return {};  // a slice
 
   // None has the details of its class, and would make a list that may be None a class that takes no subscripts.
@@ -64,7 +64,7 @@ std::optional<Answers> CTypingGenericSupport::SubscriptDecoratedDefs(const Answe
     if (InfoContains(def.decorators, "_SpecialForm")) names.Add(def.scope_name);
   }
   if (names.empty()) return {};
-  py::Ref<CScope> written_in = ctx.fWholeExpr ? WholeExprScope(ctx) : py::Ref<CScope>(&scope);
+  py::Ref<CScope> written_in(ctx.fWholeExpr ? &ctx.ScopeOfWholeExpr() : &scope);
   Answers answers;
   for (std::string_view name : names) answers.Add(_ResolveGetItemForSpecialForm(name, part, *written_in, ctx));
   return answers;
@@ -74,7 +74,7 @@ bool CTypingGenericSupport::_AreAllSubscriptsUnboundTypeVars(std::string_view ge
                                                              const TypeVarNames* non_typevars,
                                                              const TypeVarNames* bound_typevars, CInferContext& ctx,
                                                              CScope* scope) {
-  py::Ref<CScope> written_in = scope ? py::Ref<CScope>(scope) : WholeExprScope(ctx);
+  py::Ref<CScope> written_in(scope ? scope : &ctx.ScopeOfWholeExpr());
   for (std::string_view piece : SplitAtCommas(InsideBrackets(get_item_trailer))) {
     String text(piece);
     if ((non_typevars && non_typevars->Contains(text)) || (bound_typevars && bound_typevars->Contains(text)))

@@ -119,7 +119,7 @@ _CCallableMatchData::Value& _CCallableMatchData::_ResolveInvokeArg(CArgTextInfo&
       resolved.Add(CreateSingleResolvedForInstance(builtins, ScopeName(String::Constant<"slice|0|">())));
   } else if (!invoke_arg.value.empty() && !is_lambda) {
     String text = invoke_arg.prefix == "*" ? ItemOf(invoke_arg.value) : invoke_arg.value;
-    resolved = Engine().Resolve(WholeExprScope(ctx)->ExprIn(text), ctx);
+    resolved = Engine().Resolve(ctx.ScopeOfWholeExpr().ExprIn(text), ctx);
   }
   bool is_function = is_lambda || std::ranges::any_of(resolved, [](const Answer& single) { return single->IsDef(); });
   return resolved_for_invoke_arg.emplace_front(Value{Argument(&invoke_arg), std::move(resolved), is_function});

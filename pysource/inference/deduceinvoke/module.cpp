@@ -10,7 +10,6 @@ struct CallableSupportFaces {
   using Ctx = CInferContext;
   using Call = _CCallableMatchData;
   using Group = py::Ref<_COverloadGroup>;
-  using Frozenset = py::Exact<&PyFrozenSet_Type>;
   using SubTerms = std::optional<std::vector<Term>>;
 
   // ---- Python reads the fields of a hint without asking, so what it is given is worked out in full.
@@ -57,7 +56,7 @@ struct CallableSupportFaces {
     HintInfo hint = py::New<_CHintInfo>(term);
     return allow_type_vars || s.TypeVarsOf(*hint, ctx).empty() ? Whole(s, hint, ctx) : nullptr;
   }
-  static bool AnyBuiltinSlice(Support& s, Frozenset resolved, bool find_class, bool find_instance) {
+  static bool AnyBuiltinSlice(Support& s, py::FrozenSet resolved, bool find_class, bool find_instance) {
     return s._AnyBuiltinSliceInResolved(Iterated(resolved), find_class, find_instance);
   }
 
@@ -88,7 +87,7 @@ struct CallableSupportFaces {
     if (decorator == MethodDecorator::kNone) return {};
     return String(decorator == MethodDecorator::kStaticMethod ? "staticmethod" : "classmethod");
   }
-  static Term FindBinding(Support& s, Frozenset types, CTypeVarInfo& info, TypeVarBindings& bindings, Ctx& ctx) {
+  static Term FindBinding(Support& s, py::FrozenSet types, CTypeVarInfo& info, TypeVarBindings& bindings, Ctx& ctx) {
     HintInfo type_var = py::New<_CHintInfo>();
     type_var->SetTypeVarInfo(py::Ref<CTypeVarInfo>(&info));
     ValueTypes value{Iterated(types)};
@@ -123,7 +122,8 @@ struct CallableSupportFaces {
   static DetailsSet Wanted(Support& s, _CHintInfo& hint, Ctx& ctx) {
     return s.Resolved(hint, ctx).GetDetailsSet(s.Store(), ctx);
   }
-  static bool IsTypesOfCompatible(Support& s, Frozenset types, _CHintInfo& hint, TypeVarBindings& bindings, Ctx& ctx) {
+  static bool IsTypesOfCompatible(Support& s, py::FrozenSet types, _CHintInfo& hint, TypeVarBindings& bindings,
+                                  Ctx& ctx) {
     ValueTypes value{Iterated(types)};
     return s.IsTypesOfCompatible(value, hint, bindings, ctx);
   }

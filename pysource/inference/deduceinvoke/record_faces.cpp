@@ -31,8 +31,7 @@ void InitOnlyOnce(bool is_made) {
 
 // ---- hints and parameters
 
-void InitHint(_CHintInfo& hint, Term term, py::Exact<&PyFrozenSet_Type> resolved, bool is_slice,
-              py::ListOf<String> typevar_names) {
+void InitHint(_CHintInfo& hint, Term term, py::FrozenSet resolved, bool is_slice, py::ListOf<String> typevar_names) {
   InitOnlyOnce(hint.is_resolved || hint.term);
   if (term) term->scope.For("loc");
   hint.term = term;

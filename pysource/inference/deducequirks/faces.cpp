@@ -27,7 +27,7 @@ void AskOverride(const py::Object& method, Answers& resolved, CompletionsTarget&
 }
 
 ResolveArguments::ResolveArguments(PyObject* left_resolved, PyObject* trailer, PyObject* ctx, PyObject* consumed)
-    : left_resolved(py::As<py::Exact<&PyFrozenSet_Type>>(left_resolved)),
+    : left_resolved(py::As<py::FrozenSet>(left_resolved)),
       trailer(py::As<String>(trailer)),
       ctx(py::As<CInferContext*>(ctx)),
       consumed(py::As<py::List>(consumed)) {}

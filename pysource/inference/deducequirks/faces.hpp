@@ -41,7 +41,7 @@ struct _CNamedTupleSupport::FromPython : _CSingleSpecialCasedSupport::FromPython
 // ---- calls. The defaults do nothing, whatever is None.
 
 struct ResolveArguments {
-  py::Exact<&PyFrozenSet_Type> left_resolved;
+  py::FrozenSet left_resolved;
   String trailer;
   CInferContext* ctx;
   py::List consumed;

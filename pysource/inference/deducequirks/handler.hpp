@@ -16,9 +16,6 @@ inline void AddTo(HandlerAnswer& answer, const Answers& more) { (answer ? *answe
 // Filters of kinds: the two records of an annotation, and what a def, class or import statement binds.
 extern py::Variable _kTypeHintKindFilter, _kDefClassImportKindFilter;
 
-// Where the texts of a trailer were written.
-inline CScope& ArgumentScope(const CInferContext& ctx) { return ctx.fWholeExpr.For("scope").scope.For("ExprIn"); }
-
 class _CSingleSpecialCasedSupport : public CDestroyable {
  public:
   py::Ref<CDeduceCore> _fEngine;

@@ -123,7 +123,7 @@ void _CNamedTupleSupport::_AddFieldFromHintArg(std::string_view field_arg, const
 NamedTupleDefn _CNamedTupleSupport::_GetDefnFromCollectionsFunctionCall(std::string_view trailer, CInferContext& ctx) {
   std::optional<ArgumentNodes> call = _ParseArgsToNodes(DecodeStringLiteral(InsideBrackets(trailer)));
   if (!call || call->args.size() < 2 || !call->args[0].value || !call->args[1].value) return {};
-  py::Ref<CScope> scope(&ArgumentScope(ctx));
+  py::Ref<CScope> scope(&ctx.ScopeOfWholeExpr());
   ValueFinder finder(Engine());
   py::Object value = finder->FindValuesFromNode(*call->args[0].value, scope.native(), ctx).Only();
   String name(AsStr(value.OrNone()));
@@ -158,7 +158,7 @@ ScopeName _CNamedTupleSupport::_GetSpecializedClassName(CNamedTupleDefn& nt_defn
   for (Py_ssize_t i = 0; i < nt_defn.field_name_list.size(); ++i) {
     fields.append(i ? ",(" : "(").append(Quoted(nt_defn.field_name_list[i])).append(",");
     if (py::Object hint = nt_defn.HintAt(i))
-      fields.append(Typing()._PrefixSingleExpr(ArgumentScope(ctx).ExprIn(Utf8Part(hint).text), *typing, ctx));
+      fields.append(Typing()._PrefixSingleExpr(ctx.ScopeOfWholeExpr().ExprIn(Utf8Part(hint).text), *typing, ctx));
     fields.append(")");
   }
   return ScopeName(StrConcat({kGenericNamedTuple, "[(", placed_name, "),[", fields, "]]"}));

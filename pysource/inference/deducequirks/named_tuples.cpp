@@ -43,7 +43,8 @@ HandlerAnswer _CNamedTupleSupport::ResolveCall(const Answers& left_resolved, std
       }
     }
   }
-  if (NamedTupleDefn defn = calls_generic ? _GetDefnFromTypingNamedTupleTrailer(trailer, ArgumentScope(ctx)) : nullptr)
+  if (NamedTupleDefn defn =
+          calls_generic ? _GetDefnFromTypingNamedTupleTrailer(trailer, ctx.ScopeOfWholeExpr()) : nullptr)
     AddTo(answer, ClassFor(defn, ctx));
   return answer;
 }

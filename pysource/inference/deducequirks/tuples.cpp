@@ -87,7 +87,7 @@ auto _CSpecializedTupleSupport::_FindIntVals(std::string_view s, CInferContext& 
   if (s.empty() || !ctx.fWholeExpr) return {};
   Indices indices;
   ValueFinder finder(Engine());
-  for (PyObject* value : finder->FindValues(ArgumentScope(ctx).ExprIn(s), ctx))
+  for (PyObject* value : finder->FindValues(ctx.ScopeOfWholeExpr().ExprIn(s), ctx))
     if (PyLong_Check(value)) indices.push_back(PyNumber_AsSsize_t(value, nullptr));
   return indices;
 }

@@ -11,7 +11,7 @@ HandlerAnswer _CTypeVarSupport::ResolveCall(const Answers& left_resolved, std::s
 
   TextPieces arguments = SplitArguments(trailer);
   Answer instance = arguments.empty() ? CreateTypeVarSpFormInstance({}, {}, ctx)
-                                      : CreateTypeVarSpFormInstance(ArgumentScope(ctx).ExprIn(arguments[0]),
+                                      : CreateTypeVarSpFormInstance(ctx.ScopeOfWholeExpr().ExprIn(arguments[0]),
                                                                     std::span(arguments).subspan(1), ctx);
   return instance ? HandlerAnswer(Answers{instance}) : std::nullopt;
 }
@@ -19,7 +19,7 @@ HandlerAnswer _CTypeVarSupport::ResolveCall(const Answers& left_resolved, std::s
 Answer _CTypeVarSupport::CreateTypeVarSpFormInstance(const Term& scoped_name,
                                                      std::span<const std::string_view> sub_str_list,
                                                      CInferContext& ctx) {
-  auto term = [&](std::string_view text) { return ArgumentScope(ctx).ExprIn(text); };
+  auto term = [&](std::string_view text) { return ctx.ScopeOfWholeExpr().ExprIn(text); };
   Terms positional = {scoped_name ? scoped_name : term("None")};
   std::vector<std::pair<String, Term>> by_keyword;
   for (std::string_view text : sub_str_list) {
@@ -44,7 +44,7 @@ HandlerAnswer _CNewTypeSupport::ResolveCall(const Answers& left_resolved, std::s
 
   TextPieces arguments = SplitArguments(trailer);
   if (arguments.size() < 2) return {};
-  CScope& scope = ArgumentScope(ctx);
+  CScope& scope = ctx.ScopeOfWholeExpr();
   const Term name_and_base[] = {scope.ExprIn(arguments[0]), scope.ExprIn(arguments[1])};
   Answer made = Typing().GetSingleForSpecialFormName("NewType", /*instance=*/false, ctx, name_and_base);
   if (!made) return {};

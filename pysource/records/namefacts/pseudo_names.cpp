@@ -1,5 +1,4 @@
 // Names of scopes that the source gives no name, and the matching of scope names.
-#include "pysource/records/namefacts/constants.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/namefacts/scope_names.hpp"
 #include "pysource/text/textkit/textkit.hpp"

@@ -2,7 +2,6 @@
 #include "pysource/records/namefacts/constants.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/namefacts/faces.hpp"
-#include "pysource/records/namefacts/location_prefixes.hpp"
 #include "pysource/records/namefacts/resolved_info.hpp"
 #include "pysource/text/compiledkit/compiledkit.hpp"
 

@@ -3,7 +3,6 @@
 #include "binding/by_name.hpp"
 #include "pysource/records/analysis_manager.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
-#include "pysource/scanning/blockreader/file_analysis.hpp"
 #include "pysource/scanning/blockreader/settings.hpp"
 
 namespace {

@@ -8,7 +8,6 @@
 namespace {
 
 using Scanner = CSingleScopeSecondaryScanner;
-using FrozenSet = py::Exact<&PyFrozenSet_Type>;
 
 GivenContext ContextOf(CInferContext* given) {
   return {given, [] { return CInferContext::NewTopContext({}); }};
@@ -71,15 +70,15 @@ void AddCallSteps(py::Class<Scanner>& type) {
   type.Method<[](Scanner& s, StrArgument name, Record called_ibytes, CInferContext* ctx) {
         return s._ScanCalledName(name, called_ibytes, ContextOf(ctx));
       }>("_ScanCalledName", {{"name"}, {"called_ibytes"}, {"parent_ctx"}})
-      .Method<[](Scanner& s, FrozenSet resolved, bool specialize_generics, CInferContext* ctx) -> py::Object {
+      .Method<[](Scanner& s, py::FrozenSet resolved, bool specialize_generics, CInferContext* ctx) -> py::Object {
         auto callees = s._ProcessCalledResolved(Iterated(resolved.get()), specialize_generics, ContextOf(ctx));
         if (!callees) return {};
         return py::ToPython(std::tuple(callees->derived_list, callees->typevar_methods, callees->guard_types));
       }>("_ProcessCalledResolved", {{"resolved"}, {"specialize_generics"}, {"ctx"}})
-      .Method<[](Scanner& s, py::Ref<CScope> def_scope, FrozenSet hinted, bool bound, CInferContext* ctx) {
+      .Method<[](Scanner& s, py::Ref<CScope> def_scope, py::FrozenSet hinted, bool bound, CInferContext* ctx) {
         return s._DerivedEntryForDef(def_scope, py::As<Scanner::ArgIndexes>(hinted.get()), bound, ContextOf(ctx));
       }>("_DerivedEntryForDef", {{"def_scope"}, {"hinted"}, {"bound"}, {"ctx"}})
-      .Method<[](Scanner& s, Record called_ibytes, PyObject* ctx, FrozenSet skip_indexes) {
+      .Method<[](Scanner& s, Record called_ibytes, PyObject* ctx, py::FrozenSet skip_indexes) {
         return s._GetArgInfoBytesList(called_ibytes, ContextOf(ctx), py::As<Scanner::ArgIndexes>(skip_indexes.get()));
       }>("_GetArgInfoBytesList", {{"called_ibytes"}, {"ctx"}, {"skip_indexes", nullptr}})
       .Method<[](Scanner& s, StrArgument arg_text, PyObject* ctx) {
@@ -91,7 +90,7 @@ void AddCallSteps(py::Class<Scanner>& type) {
 }
 
 void AddGuardAndAssignmentSteps(py::Class<Scanner>& type) {
-  type.Method<[](Scanner& s, FrozenSet resolved, CInferContext* ctx) {
+  type.Method<[](Scanner& s, py::FrozenSet resolved, CInferContext* ctx) {
         return s._GuardTypesForResolved(Iterated(resolved.get()), ContextOf(ctx));
       }>("_GuardTypesForResolved", {{"resolved"}, {"ctx"}})
       .Method<[](Scanner& s, Record called_ibytes, Record guard_ibytes, CInferContext* ctx) {

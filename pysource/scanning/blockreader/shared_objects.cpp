@@ -4,7 +4,6 @@
 #include "pysource/facts/blockfacts/info_cache.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/records/analysis_manager.hpp"
-#include "pysource/scanning/blockreader/file_analysis.hpp"
 
 py::Ref<_CSharedObjectsForSecondaryScanners> _CSharedObjectsForSecondaryScanners::New(py::Object ana_mgr) {
   auto shared = py::New<_CSharedObjectsForSecondaryScanners>();

@@ -361,7 +361,6 @@ void AddValues(py::Module& module) {
 }
 
 void AddFunctions(py::Module& module) {
-  using FrozenSet = py::Exact<&PyFrozenSet_Type>;
   module.Exported<&FindMatchOrCaseType>("FindMatchOrCaseType", {{"toks"}, {"start_i"}, {"end_i"}});
   module.Exported<[](py::NotNone<py::Str> txt) { return _GetWordsFromText(txt.value); }>("_GetWordsFromText",
                                                                                          {{"txt"}});
@@ -374,12 +373,12 @@ void AddFunctions(py::Module& module) {
   },
                   -2>("NonNestedFindTokenIndex", {{"search_tok"}, {"toks"}, {"start_i", 0}, {"end_i", PY_SSIZE_T_MAX}});
 
-  module.Function<[](PyObject* toks, Py_ssize_t start_i, Py_ssize_t end_i, FrozenSet extra_ignored,
+  module.Function<[](PyObject* toks, Py_ssize_t start_i, Py_ssize_t end_i, py::FrozenSet extra_ignored,
                      bool ignore_comments) {
     return NextNonIgnoredIndex(toks, start_i, end_i, extra_ignored, ignore_comments);
   }>("NextNonIgnoredIndex", {{"toks"}, {"start_i"}, {"end_i"}, {"extra_ignored", nullptr}, {"ignore_comments", false}});
   module.Function<[](PyObject* toks, Py_ssize_t tok_i, PyObject* stop_before_i, Py_ssize_t no_prev_i,
-                     bool ignore_comments, FrozenSet extra_ignored) {
+                     bool ignore_comments, py::FrozenSet extra_ignored) {
     Py_ssize_t found = PrevNonIgnoredIndex(toks, tok_i, -1, -1, ignore_comments, extra_ignored);
     int is_behind = PyObject_RichCompareBool(py::ToPython(found).get(), stop_before_i, Py_GT);  // any kind of number
     py::Check(is_behind);
