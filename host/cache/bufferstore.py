@@ -8,8 +8,8 @@ class CBufferStore(savable.CSavable):
     def __init__(self, loc):
         super().__init__(loc, ("text-modified",))
         self.fText = ""
-        self.fWasScanned = False  # when it was opened
-        self.fLooksDifferent = False  # than its file, to those who read that; as far as they have been told
+        self.fWasScanned = False  # the file, when it was opened
+        self.fLooksDifferent = False  # from the file, to its readers: they are owed
 
     def IsModified(self):
         """There is a buffer only from the first edit until it is saved or closed."""

@@ -179,7 +179,7 @@ class CWorkspace:
         if changed:  # the cache asks only for the scopes of which it had records
             scopes = [namefacts.NormalizedScope(loc, name) for name in sorted(changed)]
             mgr.fSweepPlanner.AddScopesToPrimaryQueue(scopes, priority=kInteractivePriority)
-            if buffer.fWasScanned:  # that will do, also where its imports lead back to it
+            if buffer.fWasScanned:  # the whole file needn't be, also where its own imports lead back to it
                 mgr.fSweepPlanner._fMTimeAtLastWholeFileCheck.update(mgr.fSweepPlanner._CSweepPlanner__GetModtimeDict([loc]))
 
     def _OpenBuffer(self, loc):
@@ -189,7 +189,7 @@ class CWorkspace:
         mgr.fInfoCache.WriteToDatabase([loc])
         mgr.fFactVault.DropOutdatedVersion(loc)  # a save would, but none comes now; so callers owe what they had taught
         per_file = mgr.fInfoCache._GetPerFile(loc, True)  # while there is no buffer: with one, nothing stored would be read
-        if per_file.LooksTheSame():  # than before the last save, so all is known; and a queued scan would take in those of the edits
+        if per_file.LooksTheSame():  # as before the last save: all is known, and its queued scan would take in those of the edits
             mgr.fSweepPlanner._fScanQueue.RemoveScan(namefacts.WildcardScope(loc), mgr.fPrimaryScanName)
         elif mgr.IsPrimaryScanDone(loc):
             per_file.NoteSame(per_file.disk_mtime, per_file.disk_mtime)

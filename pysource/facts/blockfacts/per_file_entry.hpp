@@ -44,7 +44,8 @@ class _CPerFileEntry final : public py::Instance {
 
   FactsChange StoreBlockFacts(CBlockFacts& info);
   DepMtimes _BuildDepMtimes(const ScopeSet& scopes_seen) const;
-  // In the scanned file any change counts, in the others what can be seen. Without one, in none is anything forgiven.
+  // In the file that was scanned for it any change counts, in others only what they show. Unless it is named, any in
+  // all.
   bool _CheckDepends(const DepMtimes& dep_mtimes, const py::SetOf<ResolvedImport>& resolved_imports,
                      const Location& scanned_loc = {}) const;
   bool StillHolds(_CSerializedRecord& record) const;
