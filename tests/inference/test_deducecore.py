@@ -1,5 +1,6 @@
 """The engine as Python calls it: its cache and limits, the lookup of names, conditions, and the bare interface."""
 import pytest
+from patience import questions_may_take
 from pysource import deducecore, deducecursors, deduceframe, namefacts
 
 SOURCE = """\
@@ -71,6 +72,16 @@ def test_a_name_that_only_equals_another_shares_its_answers(open_workspace):
     engine, main = workspace.fManager.fDeduceCore, namefacts.GlobalScope(workspace.Location("main.py"))
     a, c, in_parentheses, d = (engine.ResolveToResult(main.ExprIn(text)).resolved for text in ("a", "c", "((a))", "d"))
     assert a is c is in_parentheses and a < d
+
+
+def test_a_stubs_own_import_is_the_last_place_where_a_name_is_sought(open_workspace):
+    stub = "class Box:\n    from nowhere import size\nclass Crate(Box):\n    size = None\n"
+    workspace = open_workspace({"shapes.py": "class Box: pass\n", "shapes.pyi": stub})
+    engine, shapes = workspace.fManager.fDeduceCore._fNativeEngine, namefacts.GlobalScope(workspace.Location("shapes.pyi"))
+    with questions_may_take(5):
+        ctx = engine.NewContext()
+    (answer,) = engine.Resolve(shapes.ExprIn("Crate().size"), ctx)
+    assert answer.ClassNameMatches("None") and not ctx.abandoned
 
 
 def test_an_argument_that_a_step_does_not_use_may_be_anything(engine, main, ctx):

@@ -44,7 +44,7 @@ class ScopeSearch {
   // Its name is empty when no scope defines it.
   LookupResult Run() {
     LookupResult found = Walk();
-    if (!found.name && in_secondary_.name) found = in_secondary_;
+    if (!found.name && to_pass_over_ == 0) found = in_secondary_;
     if (_gLookupStats)
       _DbgRecordLookup(py::As<py::Dict>(_gLookupStats.get()), name_->name, steps_, bool(found.name), is_attribute_);
     found.records = WithRecordsPassed(found);

@@ -3,6 +3,7 @@
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducedtraits/deducedtraits.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
+#include "pysource/records/namefacts/expression_text.hpp"
 
 namespace {
 
@@ -15,6 +16,21 @@ bool CanBeCalled(CDeduceCoreImpl& engine, const Answer& value, CInferContext& ct
   return cls && cls->GetAllMemberNames(ctx).Contains(String::Constant<"__call__">());
 }
 
+// `return self.function.__get__(owner, cls)` gives a method, whatever the function is.
+bool BindsMethod(CDeduceCoreImpl& engine, const Answer& getter, CInferContext& ctx) {
+  if (!getter->IsDef()) return false;
+  Term returned = getter->GetDefinedScope()->ExprIn(String::Constant<"return">());
+  for (const LookupResult& found : engine.LookupName(returned, ctx, {.non_none_only = true})) {
+    for (std::string_view record : NonNestedParts(found.records, ';')) {
+      std::string_view value = AfterPrefix(record);
+      Py_ssize_t arguments = FindLastNonNested(value, "(");
+      if (arguments > 0 && value.substr(0, arguments).ends_with(".__get__") && !value.starts_with("super()"))
+        return true;
+    }
+  }
+  return false;
+}
+
 // Another descriptor, such as django's cached_property, unless what it makes of the def is a method again. Those of the
 // standard library are known, and a getter takes nothing but its object.
 bool GivesValue(CDeduceCoreImpl& engine, const Answer& def, const Term& decorator, CClassDetails& cls,
@@ -22,9 +38,14 @@ bool GivesValue(CDeduceCoreImpl& engine, const Answer& def, const Term& decorato
   if (cls.DefinedScope().fStableLoc || engine.Callables().GetUnpackedDefInfo(def)->arg_info_list.size() > 1)
     return false;
   MemberNames names = cls.GetAllMemberNames(ctx);
-  if (!names.Contains(String::Constant<"__get__">()) || names.Contains(String::Constant<"__call__">())) return false;
-  Term given = decorator->ReplaceName(StrConcat({decorator->name, "().__get__(None, None)"}));
-  return std::ranges::none_of(engine.Resolve(given, ctx),
+  if (!names.Contains(String::Constant<"__get__">()) || names.Contains(String::Constant<"__call__">()) ||
+      names.Contains(String::Constant<"__func__">()))  // a classmethod
+    return false;
+  Term getter = decorator->ReplaceName(StrConcat({decorator->name, "().__get__"}));
+  Term given = getter->ReplaceName(StrConcat({getter->name, "(None, None)"}));
+  return std::ranges::none_of(engine.Resolve(getter, ctx),
+                              [&](const Answer& def) { return BindsMethod(engine, def, ctx); }) &&
+         std::ranges::none_of(engine.Resolve(given, ctx),
                               [&](const Answer& value) { return CanBeCalled(engine, value, ctx); });
 }
 
