@@ -117,6 +117,10 @@ class CAnalysisFactory(CDestroyable):
         """Whether it is the project's or lies in one of the folders given with it."""
         return self._fFinder.IsOwn(_Folder(loc))
 
+    def IsListed(self, loc):
+        """Whether imports can find this file. One that has only just come is announced before."""
+        return loc.fFilename.rpartition("/")[2] in self._fListings[_Folder(loc)].fFiles
+
     def UnderInterfaceOrStubsDir(self, loc):
         """No .py is a stub, or the stand-ins in typeshed would be."""
         return False

@@ -29,9 +29,8 @@ class CReadings:
         names = {part for import_name in imports for part in import_name.split(".")} - {""}
         modules = {location.CreateFromUrl(_GetModuleUrl(folder, location.Escape(name))): 0.0
                    for folder in self._fOwnFolders for name in names}
-        what = reader, whole_file and reader not in self._fMgr.fCacheMgr.fBuffers
         itself = {reader: self._fMgr.fInfoCache.GetDiskModTimeUsed(reader)}
-        self._fRead[what] = self._fRead.get(what, {}) | times | modules | itself
+        self._fRead[reader, whole_file] = self._fRead.get((reader, whole_file), {}) | times | modules | itself
 
     def NoteChanged(self, loc):
         self._fChanged.append(loc.fUrl)
@@ -62,19 +61,19 @@ class CReadings:
         before = dict(self._fVault.Execute("SELECT file, time FROM reading WHERE reader = ?", reader_id))
         now = {self._fVault.GetId(loc): time if time == 0 or time == self._fMgr.fSavableMgr.GetLastModTime(loc) else None
                for loc, time in times.items()}
-        if whole_file:
+        if whole_file and now[reader_id] is not None:
             self._fVault.ExecuteMany("DELETE FROM reading WHERE file = ? AND reader = ?",
                                      [(file, reader_id) for file in before.keys() - now.keys()])
-        else:  # its other scopes may have read an older version
+        else:  # other scopes, or its present text, may have read an older version
             now = {file: None if time is None else before.get(file, time) for file, time in now.items()}
         self._fVault.ExecuteMany("REPLACE INTO reading(file, reader, time) VALUES (?, ?, ?)",
                                  [(file, reader_id, time) for file, time in now.items() if before.get(file, -1) != time])
 
     def NoteNewVersion(self, loc, time, is_new):
-        """Who has looked in vain for a new module must look again; but not our own scans, since all that come are announced."""
+        """Who has looked in vain for a new module must look again; but not our own scans, if we were told when it came."""
         self._OweReaders(loc.fUrl, time)
         for url in _GetTraces(loc)[1:] if is_new else ():
-            self._OweReaders(url, but=self._fScannedHere)
+            self._OweReaders(url, but=self._fScannedHere if self._fMgr.fAnalysisFactory.IsListed(loc) else frozenset())
 
     def _OweReaders(self, url, time=None, but=frozenset()):
         """Those that have read another version than that of this time."""

@@ -88,5 +88,9 @@ class CRescans:
             self._fVersionSeen = version
         if gone:
             vault.ClearInfoForFiles(gone)
-        if learned_no_more := [why for why in owed.keys() & tried if len(why) > 2]:
+        if learned_no_more := [why for why in owed.keys() & tried if len(why) > 2 and self._IsPresent(owed[why].loc)]:
             vault.ForgetLostRecords(learned_no_more)
+
+    def _IsPresent(self, loc):
+        """Whether what we have scanned is the file as it is now. Another process may have noticed a change before us."""
+        return self._fMgr.fInfoCache.GetDiskModTimeUsed(loc) == loc.GetLastModificationTime()
