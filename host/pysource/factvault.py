@@ -353,8 +353,8 @@ class CFactVault(CDestroyable):
 
     @_NeverFailing(bool)
     def SaveDataForFile(self, loc, records, scans_done, mtime, token_parts, eol_checksum=None):
-        if mtime <= kLastSpecialTime or mtime != loc.GetLastModificationTime():
-            return False
+        if mtime <= kLastSpecialTime or mtime != loc.GetLastModificationTime() or not self._fMgr.fAnalysisFactory.IsListed(loc):
+            return False  # until we have noticed that it has changed or come
         tokens = token_parts[0][1] if token_parts else None
         with self._Transaction() as (stamp, views):
             row = self._ReadRowInView(loc, views)

@@ -118,8 +118,9 @@ class CAnalysisFactory(CDestroyable):
         return self._fFinder.IsOwn(_Folder(loc))
 
     def IsListed(self, loc):
-        """Whether imports can find this file. One that has only just come is announced before."""
-        return loc.fFilename.rpartition("/")[2] in self._fListings[_Folder(loc)].fFiles
+        """False for a file of the user's of which we haven't noticed yet that it has come, so that no import finds it."""
+        name = loc.fFilename.rpartition("/")[2]
+        return name in self._fListings[_Folder(loc)].fFiles or self.IsStandIn(loc) or not self.IsOwnFile(loc)
 
     def UnderInterfaceOrStubsDir(self, loc):
         """No .py is a stub, or the stand-ins in typeshed would be."""

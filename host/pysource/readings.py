@@ -70,10 +70,10 @@ class CReadings:
                                  [(file, reader_id, time) for file, time in now.items() if before.get(file, -1) != time])
 
     def NoteNewVersion(self, loc, time, is_new):
-        """Who has looked in vain for a new module must look again; but not our own scans, if we were told when it came."""
+        """Who has looked in vain for a new module must look again; but not our own scans, since all that come are announced."""
         self._OweReaders(loc.fUrl, time)
         for url in _GetTraces(loc)[1:] if is_new else ():
-            self._OweReaders(url, but=self._fScannedHere if self._fMgr.fAnalysisFactory.IsListed(loc) else frozenset())
+            self._OweReaders(url, but=self._fScannedHere)
 
     def _OweReaders(self, url, time=None, but=frozenset()):
         """Those that have read another version than that of this time."""
