@@ -11,6 +11,7 @@ from pysource import namefacts, namesearch, suggestionmaker
 from vexabase.destroyable import CDestroyable
 
 kStandardNames = frozenset({"__name__", "__file__", "__doc__", "__package__", "__builtins__", "__class__"})
+kStoredAtOnce = 10  # files in an idle moment, which takes milliseconds
 
 
 class CStoredSymbols:
@@ -80,9 +81,12 @@ class CSymbolIndex(CDestroyable):
 
     # ---- the database
 
-    def _ReadDatabase(self, files):
+    def _AreFactsWritten(self):
         mgr = self._fMgr
-        if not mgr.fCacheMgr.fBuffers and mgr.fSweepPlanner.QueuesEmpty() and mgr.WriteEverything(patience=0):
+        return not mgr.fCacheMgr.fBuffers and mgr.fSweepPlanner.QueuesEmpty() and mgr.WriteEverything(patience=0)
+
+    def _ReadDatabase(self, files):
+        if self._AreFactsWritten():
             self._fChanged.clear()
             self._fStored.update(self.Store(files))
         else:
@@ -90,6 +94,15 @@ class CSymbolIndex(CDestroyable):
 
     def _ReadStored(self, files):
         return {loc: CStoredSymbols(*found) for loc, found in self._fMgr.fFactVault.ReadSymbols(files).items()}
+
+    def StoreSome(self, files):
+        """For idle moments, so that neither a search nor the end has to wait for it. True while there may be more."""
+        some = list(itertools.islice(self._fChanged.intersection(files), kStoredAtOnce))
+        if not some or not self._AreFactsWritten():
+            return False
+        self._fChanged.difference_update(some)
+        self.Store(some)
+        return True
 
     def Store(self, files):
         """When all facts are written. Gives what is stored of these files then."""

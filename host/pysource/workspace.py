@@ -109,7 +109,7 @@ class CWorkspace:
         self._RunOnce()
         if not self._IsBusy():
             self._Conclude(patience=0)
-        return self._IsBusy()
+        return self._IsBusy() or self._fWasScanned and self._fSymbols.StoreSome(self._GetProjectFiles())
 
     def Settle(self):
         """Runs the main loop until no scan is queued, here or in the helper, and everything is written."""

@@ -390,3 +390,11 @@ def test_a_reopened_project_is_searched_without_asking_the_facts_of_each_file(op
     w = open_workspace()
     assert w.Search("x_") == sorted({*found[0], ("x_main", "", "main.py")} - {("x_given", "X_Cat", "taught.py")})
     assert search(w) == search(open_workspace(database=":memory:"))
+
+
+def test_symbols_are_stored_in_idle_moments(open_workspace, monkeypatch):
+    w = open_workspace({f"m{i}.py": f"x{i} = 1\n" for i in range(25)})
+    while w.Step():
+        pass
+    monkeypatch.setattr(w.fManager.fFactVault, "ReadScopeDataRecords", None)
+    assert len(w.Search("x")) == 25
