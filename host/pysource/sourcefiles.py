@@ -42,10 +42,10 @@ def WriteSource(path, text):
 
 
 def _ReadBytes(path):
-    with open(path, "rb", buffering=0, opener=lambda name, flags: os.open(name, flags | os.O_NONBLOCK)) as file:
+    with open(path, "rb", opener=lambda name, flags: os.open(name, flags | os.O_NONBLOCK)) as file:
         status, data = os.fstat(file.fileno()), None
         if stat.S_ISREG(status.st_mode) and status.st_size <= kMaxSize:  # reading a pipe might never end
-            data = file.readall() if status.st_size else file.read(kMaxUntold)
+            data = file.read(-1 if status.st_size else kMaxUntold)
     if data is None:  # the kernel's log gives that when it has nothing new
         raise _NotSource(path)
     return data
