@@ -155,3 +155,10 @@ def test_a_whole_file_scan_takes_over_the_requests_for_its_own_scopes(open_works
     assert scanner.FilterNeedsScan(others | {(scope(w, "lib.py", "f|0|"), derived)}) == others
     assert scanner.Scan(math.inf) is kFinishedScanning
     scanner.destroy()
+
+
+def test_a_class_has_what_its_own_methods_set_however_many_others_set_more(open_workspace):
+    setters = "".join(f"def f{i}():\n    cat = Cat()\n    cat.x{i} = 1\n" for i in range(30))
+    cats = "class Cat:\n    def __new__(cls):\n        cat = super().__new__(cls)\n        cat.name = ''\n"
+    w = open_workspace({"cats.py": cats, "all.py": f"from cats import Cat\n{setters}", "main.py": "from cats import Cat\n"})
+    assert w.Resolve("main.py", 2, "Cat().x0") and w.Resolve("main.py", 2, "Cat().name") == [STR]

@@ -19,7 +19,11 @@ Facts CSingleScopeSecondaryScanner::DerivedInfo(const py::Ref<CScope>& scope, CI
   const py::Ref<CScope> target = scope.For("Unspecialized").Unspecialized();
   const bool in_own_file = target->loc == ScannedScope().loc;
   py::Assert(in_own_file || _AddDerivedFor(target->loc));
-  if (const Py_ssize_t count = CountRecords(target, ctx); count < 0 || count > kMaxDerivedMergedKeys) {
+  const Py_ssize_t count = CountRecords(target, ctx);
+  // What a class's own methods set, such as __new__, counts whatever others have set before.
+  const py::Ref<CScope> cls = ScannedScope().Parent();
+  const bool is_of_own_class = cls && !cls->IsTopLevelModule() && target == cls->InstanceForClass();
+  if (count < 0 || (count > kMaxDerivedMergedKeys && !is_of_own_class)) {
     Log().Log1("Not adding more derived info for %r", scope);
     if (count < 0) Log().Log1("  no existing info");
     return {};
