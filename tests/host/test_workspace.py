@@ -3,6 +3,7 @@ import errno
 import os
 import stat
 import sys
+import time
 
 import pytest
 
@@ -304,6 +305,17 @@ def test_readers_are_scanned_again_for_what_they_can_see_of_a_change_and_nothing
         assert (what(w, "hub.py", text[:text.index("return")].count("\n") + 1, "a"), scanned) == ("int", set())
     finally:
         sweepplanner._DbgSetScanHook(None)
+
+
+def test_in_a_long_def_whose_names_rest_on_one_another_no_key_has_to_wait(open_workspace):
+    lines = ["def f(a0):\n", *(f"    a{i} = a{i - 1}.x\n" for i in range(1, 4000)), "    return a3999\n"]
+    w = open_workspace({"main.py": "".join(lines)})
+    begin = time.process_time()
+    for new in ("    b = 1\n", "    b = 1\n    c = 1\n"):
+        w.Edit("main.py", lines[0] + new + "".join(lines[1:]))
+        found = w.Complete("main.py", 4, 4)
+    assert "b" in found
+    assert time.process_time() - begin < 5
 
 
 def test_questions_need_no_scan_and_stepping_ends(open_workspace):

@@ -37,24 +37,27 @@ void AddWords(std::string_view text, Names& words) {
 // A def is seen through what it gives and passes on, and through what it sets elsewhere. Without a set, all names are.
 std::optional<Names> NamesSeen(const CBlockFacts& info) {
   if (!IsDefKind(info.scope_kind)) return {};
-  Names seen{"", "return", "yield"};
+  Names seen, found{"", "return", "yield"};
   if (info.inst_type_equivs)
-    for (auto [name, records] : info.inst_type_equivs) AddWords(records, seen);
-  for (size_t known = 0; known < seen.size();) {
-    known = seen.size();
-    for (auto [name, records] : info.type_equivs) {
-      if (InfoDefinesScope(records)) return {};  // which may read any of them
-      const std::string_view root = RootOf(name.view());
-      for (std::string_view record : NonNestedParts(records, ';')) {
-        const char kind = KindOf(record);
-        if (IsOnlyRead(kind)) continue;
-        const bool reaches_out = root != name.view() || root.starts_with(':') || kind == kCalledKind ||
-                                 kind == kGlobalKind || kind == kNonlocalKind;
-        if (!reaches_out && !seen.contains(root)) continue;
-        seen.emplace(root);
-        AddWords(record, seen);
-      }
+    for (auto [name, records] : info.inst_type_equivs) AddWords(records, found);
+  std::multimap<std::string_view, std::string_view> records_by_root;
+  for (auto [name, records] : info.type_equivs) {
+    if (InfoDefinesScope(records)) return {};  // which may read any of them
+    const std::string_view root = RootOf(name.view());
+    for (std::string_view record : NonNestedParts(records, ';')) {
+      const char kind = KindOf(record);
+      if (IsOnlyRead(kind)) continue;
+      records_by_root.emplace(root, record);
+      const bool reaches_out = root != name.view() || root.starts_with(':') || kind == kCalledKind ||
+                               kind == kGlobalKind || kind == kNonlocalKind;
+      if (reaches_out) found.emplace(root);
     }
+  }
+  while (!found.empty()) {
+    const auto added = seen.insert(found.extract(found.begin()));
+    if (!added.inserted) continue;
+    const auto [begin, end] = records_by_root.equal_range(*added.position);
+    for (auto at = begin; at != end; ++at) AddWords(at->second, found);
   }
   return seen;
 }
