@@ -239,7 +239,6 @@ class CFactVault(CDestroyable):
 
     @_NeverFailing(list)
     def GetAllClasses(self, locations, scan_name):
-        from pysource import namefacts
         return [(loc, record) for loc in locations for records in self._ReadColumn(loc, scan_name, "classes")
                 for record in namefacts.NonNestedSplit(records, b";")]
 

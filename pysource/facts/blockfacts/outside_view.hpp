@@ -6,6 +6,6 @@
 // Whether two records of one scope differ at most in where its lines stand and in what it reads.
 bool SayTheSame(const CBlockFacts& before, const CBlockFacts& after);
 
-// Whether those who have read the first needn't read the second: they also differ in what is called, or in names that a
-// def has kept to itself.
+// Whether those who have read the first needn't read the second. It may also differ in what is called, and in names
+// that a def keeps to itself.
 bool LookTheSameFromOutside(const CBlockFacts& before, const CBlockFacts& after);

@@ -15,7 +15,7 @@ class _CPerFileEntry final : public py::Instance {
   py::Ref<CInfoCache> fInfoCache;
   Location loc;
   double disk_mtime = 0;
-  double same_since = 1, same_until = 0;    // to other files the text looks as it did between these times
+  double same_since = 1, same_until = 0;    // to other files the text looks as it did between these times, if any
   py::SetOf<ScopeName> all_db_scope_names;  // that have a primary record in the database; frozen while there are none
   py::Own<py::Tuple> fProjectLocs;          // whose data in the database covers the file
   bool clear_db = false;                    // the next write first deletes all that is stored
@@ -44,8 +44,8 @@ class _CPerFileEntry final : public py::Instance {
 
   FactsChange StoreBlockFacts(CBlockFacts& info);
   DepMtimes _BuildDepMtimes(const ScopeSet& scopes_seen) const;
-  // In the file that was scanned for it any change counts, in others only what they show. Unless it is named, any in
-  // all.
+  // Whether a record still holds that rests on these. Of the file whose scan made it any change counts, of the others
+  // what they show; without a scanned_loc any change of any file.
   bool _CheckDepends(const DepMtimes& dep_mtimes, const py::SetOf<ResolvedImport>& resolved_imports,
                      const Location& scanned_loc = {}) const;
   bool StillHolds(_CSerializedRecord& record) const;
