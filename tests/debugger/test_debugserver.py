@@ -65,7 +65,11 @@ def work():
     a = 1  # stop
 threading.Thread(target=work).start()
 """, ["line"]),
-    "Ctrl-C that nobody catches": ("import os, signal\nos.kill(os.getpid(), signal.SIGINT)\nn = 1\n", ["KeyboardInterrupt"]),
+    "Ctrl-C that nobody catches": ("""import os, signal
+signal.signal(signal.SIGINT, signal.default_int_handler)
+os.kill(os.getpid(), signal.SIGINT)
+n = 1
+""", ["KeyboardInterrupt"]),
     "a program that fails": ("def f(): {}[1]\nf()\n", ["KeyError"]),
     **{f"sys.exit({status})": (f"import sys\nsys.exit({status})\n", []) for status in ["", "3", "'no such file'", "(1, 2)"]},
 }
