@@ -33,6 +33,10 @@ class Watch(object):
     def late(self, number, frame):
         signal.signal(number, signal.SIG_DFL)
         raise Late
+def interrupt():
+    while "n" not in globals():             # within Thread.start() a Ctrl-C leaves a lock behind
+        time.sleep(0.05)
+    os.kill(os.getpid(), signal.SIGINT)
 signal.signal(signal.SIGINT, signal.default_int_handler)
 try:
     %s
@@ -51,7 +55,7 @@ STOP = SIGNALS % """signal.signal(signal.SIGALRM, Watch().late)
     "debugserver" in sys.modules or meanwhile()"""
 
 PROGRAMS = {
-    "Ctrl-C in a condition": (LOOP % "threading.Timer(0.1, os.kill, (os.getpid(), signal.SIGINT)).start()", []),
+    "Ctrl-C in a condition": (LOOP % "threading.Thread(target=interrupt).start()", []),
     "a handler that raises in a condition": (LOOP % ALARM % "Watch().late", []),
     "another one": (LOOP % ALARM % "lambda *_: {}[1]", []),
     "a condition that fails": ("import sys\ndef f(*_): {}[1]\na = 1  # stop if f(sys)\n", ["line"]),
