@@ -97,7 +97,9 @@ class CSymbolIndex(CDestroyable):
 
     def StoreSome(self, files):
         """For idle moments, so that neither a search nor the end has to wait for it. True while there may be more."""
-        some = list(itertools.islice(self._fChanged.intersection(files), kStoredAtOnce))
+        some = list(itertools.islice(self._fChanged.intersection(files), kStoredAtOnce)) if self._fChanged else ()
+        if not some:
+            self._fChanged.clear()  # nothing is stored of the others
         if not some or not self._AreFactsWritten():
             return False
         self._fChanged.difference_update(some)

@@ -473,6 +473,8 @@ def a_failing_server_disturbs_nobody():
 @check
 def what_signals_raise_reaches_the_program():
     """Ctrl-C, and a handler of the program's own, while the debug server works."""
+    if "EMULATED_PYTHON" in os.environ:  # an emulator can take no signals once there have been threads
+        return
     m = load()
     signal.signal(signal.SIGINT, signal.default_int_handler)  # a process in the background may begin with it ignored
     signal.signal(signal.SIGALRM, lambda *_: {}["late"])
