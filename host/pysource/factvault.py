@@ -74,6 +74,7 @@ class CFactVault(CDestroyable):
         self.fPath = path if path == factfile.kInMemory else os.path.abspath(path)
         self.fDeclined = False  # a write was; whoever repeats it resets this
         self.fLosses = 0  # of all that was stored, or of the writes that shared a commit
+        self.fMissesModules = False  # others have noticed that some came or went, and we have yet to look
         self._fMgr = mgr
         self._fFile = None
         self._fViews = {}  # location -> CFileRow
@@ -82,6 +83,7 @@ class CFactVault(CDestroyable):
         self.fReadings = readings.CReadings(self, mgr)
         self._fIds, self._fLocs = {}, {}
         self._fDataVersion = self._fLastStamp = None  # when we last looked for others' writes
+        self._fModulesNoted = None  # the stamp of what we wrote when modules last came or went
         self.fNextTry = self._fSharingFrom = 0.0
         self._fCommitWaits = self._fUncommitted = False
 
@@ -448,10 +450,18 @@ class CFactVault(CDestroyable):
         self.Flush()
 
     def NoteModules(self, locations):
-        """Modules that came or went."""
+        """Modules that came or went. The rows of their folders tell other processes."""
         for loc in locations:
             self.fReadings.NoteModule(loc)
         self.ClearInfoForFiles([loc for loc in locations if not loc.DoesResourceExist()])
+        self._TellOfModules()
+
+    @_NeverFailing(lambda: None)
+    def _TellOfModules(self):
+        with self._Transaction() as (stamp, _):
+            for loc in self.fReadings.fOwnFolders:
+                self._WriteFileRow(self._ReadFileRow(loc)._replace(stamp=stamp))
+        self._fModulesNoted = stamp
 
     def DeleteProjectDataForFiles(self, locations, project_locs):
         """No record belongs to a project."""
@@ -471,10 +481,8 @@ class CFactVault(CDestroyable):
 
     @_NeverFailing(lambda: None)
     def _FindOutdatedViews(self):
-        if self._fFile is None or self._fFile.fPath == factfile.kInMemory:
-            return
         version = self.Execute("PRAGMA data_version").fetchone()[0]
-        if version == self._fDataVersion:
+        if version == self._fDataVersion or self._fFile.fPath == factfile.kInMemory:
             return
         if self._fDataVersion is not None:
             self._fSharingFrom = max(self._fSharingFrom, time.monotonic() + kCompanyLasts)
@@ -483,6 +491,8 @@ class CFactVault(CDestroyable):
             loc = _LocationOf(row)
             if loc in self._fViews and self._fViews[loc].stamp != row.stamp:
                 self._fOutdated.add(loc)
+            if loc in self.fReadings.fOwnFolders:
+                self.fMissesModules |= row.stamp != self._fModulesNoted
             self._fLastStamp = max(self._fLastStamp or 0, row.stamp)
         self._fDataVersion = version
 

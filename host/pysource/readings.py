@@ -19,7 +19,7 @@ class CReadings:
         self._fChanged = []  # the URLs of what readers will find changed
         self._fScannedHere = set()  # readers
         own_folders = mgr.fPyConfig.fProjectDir, *mgr.fPyConfig.fPythonPathDirs
-        self._fOwnFolders = [location.CreateFromFilename(path).fUrl for path in own_folders]
+        self.fOwnFolders = [location.CreateFromFilename(path) for path in own_folders]
 
     def NoteRead(self, reader, times, imports, whole_file):
         """Derived scans of this file have read others, when they were of these times, and followed imports of these names.
@@ -27,8 +27,8 @@ class CReadings:
         After a whole one, with all that it has taught stored, the file owes no more. An unsaved one will when it is saved.
         """
         names = {part for import_name in imports for part in import_name.split(".")} - {""}
-        modules = {location.CreateFromUrl(_GetModuleUrl(folder, location.Escape(name))): 0.0
-                   for folder in self._fOwnFolders for name in names}
+        modules = {location.CreateFromUrl(_GetModuleUrl(folder.fUrl, location.Escape(name))): 0.0
+                   for folder in self.fOwnFolders for name in names}
         itself = {reader: self._fMgr.fInfoCache.GetDiskModTimeUsed(reader)}
         self._fRead[reader, whole_file] = self._fRead.get((reader, whole_file), {}) | times | modules | itself
 
@@ -61,6 +61,8 @@ class CReadings:
         before = dict(self._fVault.Execute("SELECT file, time FROM reading WHERE reader = ?", reader_id))
         now = {self._fVault.GetId(loc): time if time == 0 or time == self._fMgr.fSavableMgr.GetLastModTime(loc) else None
                for loc, time in times.items()}
+        if self._fVault.fMissesModules:
+            now[reader_id] = None
         if whole_file and now[reader_id] is not None:
             self._fVault.ExecuteMany("DELETE FROM reading WHERE file = ? AND reader = ?",
                                      [(file, reader_id) for file in before.keys() - now.keys()])

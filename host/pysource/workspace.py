@@ -144,6 +144,8 @@ class CWorkspace:
 
     def _Conclude(self, patience):
         """When the queues are dry."""
+        if self.fManager.fFactVault.fMissesModules:
+            self._NoticeChangedFolders()
         self._fRescans.OweReaders()
         if self.fManager.WriteEverything(patience):
             self._fRescans.QueueOwed()
@@ -269,8 +271,10 @@ class CWorkspace:
         self._NoticeChangedFiles(self.fManager.fSavableMgr.GetWatchedLocs())
 
     def _NoticeChangedFolders(self, new_file=None):
-        factory, before = self.fManager.fAnalysisFactory, self._fProjectFiles
+        factory, vault, before = self.fManager.fAnalysisFactory, self.fManager.fFactVault, self._fProjectFiles
         self._fProjectFiles = None
+        vault.NoticeOthers()
+        vault.fMissesModules &= new_file is not None
         if came_or_went := factory.RelistFolders(new_file):
             factory.ForgetAnswers()
             self.fManager.fDeduceCore.ClearAllCaches()  # it remembers imports that led nowhere, and doesn't listen
@@ -280,7 +284,7 @@ class CWorkspace:
         new = sorted(set(self._GetProjectFiles()).difference(before))
         if new or came_or_went:
             self._fRescans.QueueWhole(new)
-            self.fManager.fFactVault.NoteModules(came_or_went)
+            vault.NoteModules(came_or_went)
 
     def _NoticeChangedFiles(self, locations):
         mgr = self.fManager

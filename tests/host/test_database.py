@@ -25,6 +25,14 @@ def execute(path, statement):
         return connection.execute(statement).fetchall()
 
 
+def run_other_window(folder, database, happening="pass"):
+    subprocess.run([sys.executable, "-P", "-c", f"""import os, sys
+from pysource.workspace import CWorkspace
+with CWorkspace(*sys.argv[1:]) as w:
+    w.Scan(); w.Settle()
+    {happening}; w.Refresh(); w.Settle()""", folder, database], check=True)
+
+
 @pytest.fixture
 def own_database(open_workspace, database, tmp_path_factory):
     """A filled one, which the test may spoil."""
@@ -191,12 +199,22 @@ def test_who_reads_unsaved_text_stays_known_when_another_process_has_scanned_the
 def test_a_changed_file_that_another_process_scans_first_is_not_scanned_again(open_workspace, own_database, scans, tmp_path):
     w = open_workspace(FILES, database=own_database)
     (tmp_path / "lib.py").write_text(FILES["lib.py"] + "pass\n")
-    subprocess.run([sys.executable, "-P", "-c", "import sys\nfrom pysource.workspace import CWorkspace\n"
-                    "with CWorkspace(*sys.argv[1:]) as w:\n    w.Scan()\n    w.Settle()", tmp_path, own_database], check=True)
+    run_other_window(tmp_path, own_database)
     scans.clear()
     w.Refresh()
     w.Settle()
     assert is_right(w) and ":primary" not in {scan.scan_name for scan in scans}
+
+
+def test_a_module_that_another_window_noticed_first_learns_from_its_callers_for_good(open_workspace, own_database, tmp_path):
+    w = open_workspace(FILES, database=own_database)
+    (tmp_path / "lib").mkdir()
+    run_other_window(tmp_path, own_database, f"os.rename('{tmp_path}/lib.py', '{tmp_path}/lib/__init__.py')")
+    w.Edit("main.py", FILES["main.py"] + "pass\n")
+    w.Save("main.py")
+    w.Settle()
+    w = open_workspace({"lib/__init__.py": "pass\n" + FILES["lib.py"]}, database=own_database)
+    assert w.Resolve("lib/__init__.py", 3, "a") == [("instance", "builtins", "str")]
 
 
 @pytest.mark.parametrize("killed", [False, True])
