@@ -54,7 +54,7 @@ class CReadings:
             if whole_file:
                 self._fScannedHere.add(reader)
         for url in self._fChanged:
-            self._OweReaders(url)
+            self._OweReaders([url])
 
     def _WriteRead(self, reader, times, whole_file):
         reader_id = self._fVault.GetId(reader)
@@ -73,15 +73,17 @@ class CReadings:
 
     def NoteNewVersion(self, loc, time, is_new):
         """Who has looked in vain for a new module must look again; but not our own scans, since all that come are announced."""
-        self._OweReaders(loc.fUrl, time)
-        for url in _GetTraces(loc)[1:] if is_new else ():
-            self._OweReaders(url, but=self._fScannedHere)
+        self._OweReaders([loc.fUrl], time)
+        if is_new:
+            self._OweReaders(_GetTraces(loc)[1:], but=self._fScannedHere)
 
-    def _OweReaders(self, url, time=None, but=frozenset()):
+    def _OweReaders(self, urls, time=None, but=frozenset()):
         """Those that have read another version than that of this time."""
-        rows = self._fVault.Execute("SELECT file, reader FROM reading WHERE file = (SELECT id FROM file WHERE url = ?)"
-                                    " AND time IS NOT NULL AND time IS NOT ?", url.encode(errors="surrogatepass"), time).fetchall()
-        self._fVault.ExecuteMany(kOwe, [row for row in rows if self._fVault.GetLoc(row[1]) not in but])
+        rows = self._fVault.Execute(
+            f"SELECT file, reader FROM reading WHERE file IN (SELECT id FROM file WHERE url IN ({', '.join('?' * len(urls))}))"
+            " AND time IS NOT NULL AND time IS NOT ?", *(url.encode(errors="surrogatepass") for url in urls), time).fetchall()
+        if owed := [row for row in rows if self._fVault.GetLoc(row[1]) not in but]:
+            self._fVault.ExecuteMany(kOwe, owed)
 
     def ForgetReader(self, file_id):
         self._fVault.Execute("DELETE FROM reading WHERE reader = ?", file_id)
