@@ -110,6 +110,17 @@ def test_trimming_in_idle_time(make_cache, monkeypatch):
     assert reports == ["CScopeDependantCache(test has > 2 * trim count items"] * 2
 
 
+def test_thousands_of_outdated_values_are_let_go_over_several_idle_moments(make_cache):
+    cache, alive = make_cache(), weakref.WeakSet()
+    for n in range(2500):
+        alive.add(value := type("Value", (), {})())
+        cache.AddToCache(n, value, [A])
+    del value
+    cache.InvalidateScopes(LOC, {A}, None)
+    assert keys_of(cache) == []
+    assert [(timeout.RunOnce(), len(alive))[1] for _ in range(4)] == [1500, 500, 0, 0]
+
+
 @pytest.mark.parametrize("leave", ["trimmed", "replaced", "removed", "invalidated"])
 def test_nothing_grows_without_end(make_cache, leave):
     cache, scopes = make_cache(), weakref.WeakSet()

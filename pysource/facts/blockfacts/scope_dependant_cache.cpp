@@ -55,6 +55,7 @@ void CScopeDependantCache::Clear() {
 
 void CScopeDependantCache::Empty() {
   auto slots = std::exchange(slots_, {});
+  auto left = std::exchange(left_, {});
   auto index = std::exchange(index_, {});
   auto interned = std::exchange(_fInternedScopesSeen, {});
   slot_for_hash_ = {};
@@ -247,6 +248,10 @@ void CScopeDependantCache::ScheduleIdleTrim() {
     text = py::Ask<"replace">(text, "%", "%%");
     py::Call(BlockFactsGlobal(py::Name<"CriticalLog">()).get(), text);
   }
+  ScheduleIdle();
+}
+
+void CScopeDependantCache::ScheduleIdle() {
   if (idle_trim_tag_) return;
   py::Object callback = py::BoundMethod<"_CScopeDependantCache__CB_IdleTrim">(this);
   idle_trim_tag_ = py::Ask<"idle_add">(BlockFactsGlobal(py::Name<"timeout">()), callback);
@@ -255,6 +260,10 @@ void CScopeDependantCache::ScheduleIdleTrim() {
 void CScopeDependantCache::OnIdleTrim() {
   idle_trim_tag_ = {};
   Trim();
+  const auto first = left_.end() - std::min(std::ssize(left_), kMostLetGoAtOnce);
+  std::vector<Entry> let_go(std::make_move_iterator(first), std::make_move_iterator(left_.end()));
+  left_.erase(first, left_.end());
+  if (!left_.empty()) ScheduleIdle();
 }
 
 // ---- debugging

@@ -20,6 +20,7 @@
 
 inline constexpr Py_ssize_t kMaxInternedScopesSeen = 4096;
 inline constexpr Py_ssize_t kMinStaleEdgesToCompact = 4096;
+inline constexpr Py_ssize_t kMostLetGoAtOnce = 1000;  // answers, each with microseconds of destructors
 
 // The scopes that have changed, by file. It is the argument of "scopes-modified".
 using ChangedDict = py::DictOf<Location, py::SetOf<py::Ref<CScope>>>;
@@ -164,10 +165,12 @@ class CScopeDependantCache final : public py::Instance {
   // ---- signals and idle time
   int _fTrimCount = 0;
   bool _fTrackIncompleteChanges = false;
+  std::vector<Entry> left_;  // invalid ones, of which idle time lets go
   py::Object idle_trim_tag_;
   py::ListOf<std::pair<py::Object, py::Object>> class_connections_;  // (class, handler)
 
   void WatchForChanges();
+  void ScheduleIdle();
   void ScheduleIdleTrim();
   void OnIdleTrim();
   void OnImportResolutionChanged();

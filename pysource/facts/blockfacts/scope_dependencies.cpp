@@ -190,6 +190,10 @@ void CScopeDependantCache::InvalidateScopes(const Location& loc, std::span<const
     if (fLogIfInKeyRepr) ReportKey("Deleting key from %S cache: %U", entry.key);
     if (invalidated_keys) invalidated_keys->push_back(entry.key);
   }
+  if (std::ssize(dropped.entries) > kMostLetGoAtOnce) {  // a key would wait for it
+    std::ranges::move(std::exchange(dropped.entries, {}), back_inserter(left_));
+    ScheduleIdle();
+  }
   _AssertValid();
 }
 
