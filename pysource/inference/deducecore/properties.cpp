@@ -1,6 +1,7 @@
 // Properties, which as attributes read as what their getter returns: a def under property or a class that acts like
 // it, and x = property(get_x).
 #include "pysource/inference/deducecore/engine.hpp"
+#include "pysource/inference/deducecursors/single_resolved_iter.hpp"
 #include "pysource/inference/deducedtraits/deducedtraits.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
@@ -16,17 +17,21 @@ bool CanBeCalled(CDeduceCoreImpl& engine, const Answer& value, CInferContext& ct
   return cls && cls->GetAllMemberNames(ctx).Contains(String::Constant<"__call__">());
 }
 
-// `return self.function.__get__(owner, cls)` gives a method, whatever the function is.
-bool BindsMethod(CDeduceCoreImpl& engine, const Answer& getter, CInferContext& ctx) {
-  if (!getter->IsDef()) return false;
-  Term returned = getter->GetDefinedScope()->ExprIn(String::Constant<"return">());
-  for (const LookupResult& found : engine.LookupName(returned, ctx, {.non_none_only = true})) {
-    for (std::string_view record : NonNestedParts(found.records, ';')) {
-      std::string_view value = AfterPrefix(record);
-      Py_ssize_t arguments = FindLastNonNested(value, "(");
-      if (arguments > 0 && value.substr(0, arguments).ends_with(".__get__") && !value.starts_with("super()"))
-        return true;
-    }
+// What `self.function.__get__(owner, cls)` gives is a method, whatever the function is, and so is what it is handed to.
+bool BindsFunction(std::string_view value) {
+  constexpr std::string_view kGetter = ".__get__";
+  Py_ssize_t arguments = FindLastNonNested(value, "(");
+  if (arguments <= 0 || value.find("super()") != value.npos) return false;
+  return value.substr(0, arguments).ends_with(kGetter) || value.find(kGetter, arguments) != value.npos;
+}
+
+// Whether a getter returns that, also under a local name.
+bool GivesMethod(CDeduceCoreImpl& engine, const Term& name, CInferContext& ctx) {
+  LookupResults found = engine.LookupName(name, ctx, {.non_none_only = true});
+  for (const Answer& single : CSingleResolvedIter(found, engine, ctx)) {
+    String value(single->GetPlainEquivBytes());
+    bool is_local = name->name == "return" && PyUnicode_IsIdentifier(value.get());
+    if (BindsFunction(value) || (is_local && GivesMethod(engine, name->ReplaceName(value), ctx))) return true;
   }
   return false;
 }
@@ -43,9 +48,10 @@ bool GivesValue(CDeduceCoreImpl& engine, const Answer& def, const Term& decorato
     return false;
   Term getter = decorator->ReplaceName(StrConcat({decorator->name, "().__get__"}));
   Term given = getter->ReplaceName(StrConcat({getter->name, "(None, None)"}));
-  return std::ranges::none_of(engine.Resolve(getter, ctx),
-                              [&](const Answer& def) { return BindsMethod(engine, def, ctx); }) &&
-         std::ranges::none_of(engine.Resolve(given, ctx),
+  for (const Answer& def : engine.Resolve(getter, ctx))
+    if (def->IsDef() && GivesMethod(engine, def->GetDefinedScope()->ExprIn(String::Constant<"return">()), ctx))
+      return false;
+  return std::ranges::none_of(engine.Resolve(given, ctx),
                               [&](const Answer& value) { return CanBeCalled(engine, value, ctx); });
 }
 
@@ -82,7 +88,7 @@ void AddReturnsOfFirstArgument(CDeduceCoreImpl& engine, Answers& resolved, const
 }  // namespace
 
 CDeduceCoreImpl::PropertyPart CDeduceCoreImpl::PropertyPartOf(const Answer& def, CInferContext& ctx) {
-  if (!def->IsDef()) return PropertyPart::kNone;
+  if (!def->IsDef() || def->scope->IsTopLevelModule()) return PropertyPart::kNone;
   for (std::string_view decorator : SplitDecorators(SplitDefRecord(def->Text()).decorators)) {
     if (decorator.ends_with(".getter")) return PropertyPart::kGetter;
     if (decorator.ends_with(".setter") || decorator.ends_with(".deleter") || AddsToNamesake(decorator, def))

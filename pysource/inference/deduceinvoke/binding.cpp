@@ -48,6 +48,17 @@ Term CCallableSupport::_FindCompatibleTypeVarBinding(ValueTypes& value, _CHintIn
   return UnionOfClasses(value.types, scope, ctx);
 }
 
+// Other classes may be registered as its subclasses, as int is for numbers.Integral.
+static bool IsAbstractBase(CDeducedTraits& type) {
+  auto has_metaclass = [](CDeducedTraits& cls) {
+    return cls.PrimarySingle().Text().find("ABCMeta") != std::string_view::npos;
+  };
+  if (auto cls = DetailsAs<CClassDetails>(Details(&type)))
+    for (const Details& base : cls->fAllBaseDetailsList)
+      if (base && has_metaclass(*base)) return true;
+  return has_metaclass(type);
+}
+
 // By a bound that it doesn't fit. That counts where both are classes whose bases are known; a TypedDict is a dict
 // without having that base.
 bool CCallableSupport::IsRuledOut(const ValueTypes& value, _CHintInfo& bound, CInferContext& ctx) {
@@ -58,6 +69,7 @@ bool CCallableSupport::IsRuledOut(const ValueTypes& value, _CHintInfo& bound, CI
   };
   DetailsSet given = value.details.value_or(DetailsSet()), wanted = bound.GetDetailsSet(Store(), ctx);
   if (given.empty() || wanted.empty() || !std::ranges::all_of(wanted, is_known)) return false;
+  if (std::ranges::any_of(wanted, [](const Details& type) { return IsAbstractBase(*type); })) return false;
   return std::ranges::all_of(given, [&](const Details& type) {
     auto may_be = [&](const Details& other) { return MayStandFor(*type, *other, ctx); };
     return is_known(type) && std::ranges::none_of(wanted, may_be);
