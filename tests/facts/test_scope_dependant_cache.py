@@ -116,9 +116,10 @@ def test_thousands_of_outdated_values_are_let_go_over_several_idle_moments(make_
         alive.add(value := type("Value", (), {})())
         cache.AddToCache(n, value, [A])
     del value
+    cache.AddToCache("still valid", 0, [B])
     cache.InvalidateScopes(LOC, {A}, None)
-    assert keys_of(cache) == []
     assert [(timeout.RunOnce(), len(alive))[1] for _ in range(4)] == [1500, 500, 0, 0]
+    assert keys_of(cache) == ["still valid"]
 
 
 @pytest.mark.parametrize("leave", ["trimmed", "replaced", "removed", "invalidated"])

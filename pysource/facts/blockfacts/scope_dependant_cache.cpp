@@ -259,7 +259,7 @@ void CScopeDependantCache::ScheduleIdle() {
 
 void CScopeDependantCache::OnIdleTrim() {
   idle_trim_tag_ = {};
-  Trim();
+  if (_fTrimCount > 0) Trim();
   const auto first = left_.end() - std::min(std::ssize(left_), kMostLetGoAtOnce);
   std::vector<Entry> let_go(std::make_move_iterator(first), std::make_move_iterator(left_.end()));
   left_.erase(first, left_.end());
