@@ -132,6 +132,8 @@ def _ScanAndStore(workspace, loc):
     from pysource import blockreader
     mgr = workspace.fManager
     mgr.fFactVault.NoticeOthers()
+    if loc.DoesResourceExist() and not mgr.fAnalysisFactory.IsListed(loc):  # else what it gives wouldn't be stored
+        workspace._NoticeChangedFolders()
     if mgr.IsPrimaryScanDone(loc):
         return
     scanner = blockreader.CWholeFilePrimaryScanner(loc, mgr.fPrimaryScanName)

@@ -137,6 +137,8 @@ class CWorkspace:
 
     def _RunOnce(self):
         self._CatchUp()
+        if self.fManager.fFactVault.fMissesModules:  # scans that don't know them would have to run again
+            self._NoticeChangedFolders()
         if self._fHelper:
             self._fHelper.TakeReplies()
         with self.fManager.fFactVault.CommittingTogether(), self.fManager.fSavableMgr.HoldingTimes():
@@ -144,8 +146,6 @@ class CWorkspace:
 
     def _Conclude(self, patience):
         """When the queues are dry."""
-        if self.fManager.fFactVault.fMissesModules:
-            self._NoticeChangedFolders()
         self._fRescans.OweReaders()
         if self.fManager.WriteEverything(patience):
             self._fRescans.QueueOwed()

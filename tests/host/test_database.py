@@ -206,19 +206,21 @@ def test_a_changed_file_that_another_process_scans_first_is_not_scanned_again(op
     assert is_right(w) and ":primary" not in {scan.scan_name for scan in scans}
 
 
-def test_a_module_that_another_window_noticed_first_learns_from_its_callers_for_good(open_workspace, own_database, tmp_path):
+def test_a_module_that_another_window_noticed_first_learns_from_its_callers_for_good(open_workspace, own_database, scans, tmp_path):
     w = open_workspace(FILES, database=own_database)
     (tmp_path / "lib").mkdir()
     run_other_window(tmp_path, own_database, f"os.rename('{tmp_path}/lib.py', '{tmp_path}/lib/__init__.py')")
     w.Edit("main.py", FILES["main.py"] + "pass\n")
     w.Save("main.py")
+    scans.clear()
     w.Settle()
+    assert [scan.scope.loc.fName for scan in scans if scan.scan_name == ":derived"].count("main.py") == 1
     w = open_workspace({"lib/__init__.py": "pass\n" + FILES["lib.py"]}, database=own_database)
     assert w.Resolve("lib/__init__.py", 3, "a") == [("instance", "builtins", "str")]
 
 
 @pytest.mark.parametrize("killed", [False, True])
-def test_the_helper_scans_whole_files_until_it_dies(open_workspace, own_database, scans, killed):
+def test_the_helper_scans_whole_files_until_it_dies(open_workspace, own_database, scans, tmp_path, killed):
     w = open_workspace(FILES, scan=False, database=own_database, helper=True)
     helper = w.fManager.fHelperProcessProxy.fProcess
     scans.clear()
@@ -226,7 +228,10 @@ def test_the_helper_scans_whole_files_until_it_dies(open_workspace, own_database
     if killed:
         helper.kill()
     w.Settle()
+    (tmp_path / "new.py").write_text("import lib\n")
+    w.Refresh()
+    w.Settle()
     scanned_here = {scan.scope.loc for scan in scans if scan.scan_name == w.fManager.fPrimaryScanName}
-    assert is_right(w) and (w.Location("main.py") in scanned_here) == killed
+    assert is_right(w) and [w.Location(name) in scanned_here for name in ("main.py", "new.py")] == [killed, killed]
     w.destroy()
     assert helper.returncode is not None
