@@ -230,7 +230,10 @@ class CWorkspace:
         loc = self._GetSourceLocation(path)
         if buffer := self._GetBufferToEnd(loc):
             if self._LooksAsBefore(loc):
-                self.Edit(path, self.fManager.fAnalysisFactory.ReadText(loc))
+                try:
+                    self.Edit(path, self.fManager.fAnalysisFactory.ReadText(loc))
+                except (OSError, ValueError):  # it has no text, or none any more
+                    self.fManager.fInfoCache._GetPerFile(loc, True).NoteDifference()
             self._CloseBuffer(buffer)
 
     def _LooksAsBefore(self, loc):
@@ -271,14 +274,14 @@ class CWorkspace:
         self._NoticeChangedFiles(self.fManager.fSavableMgr.GetWatchedLocs())
 
     def _NoticeChangedFolders(self, new_file=None):
-        factory, vault, before = self.fManager.fAnalysisFactory, self.fManager.fFactVault, self._fProjectFiles
-        self._fProjectFiles = None
+        factory, vault = self.fManager.fAnalysisFactory, self.fManager.fFactVault
         vault.NoticeOthers()
         vault.fMissesModules &= new_file is not None
         if came_or_went := factory.RelistFolders(new_file):
             factory.ForgetAnswers()
             self.fManager.fDeduceCore.ClearAllCaches()  # it remembers imports that led nowhere, and doesn't listen
             factory.AnnounceImportResolution()
+        before, self._fProjectFiles = self._fProjectFiles, None
         if not self._fWasScanned:
             return
         new = sorted(set(self._GetProjectFiles()).difference(before))

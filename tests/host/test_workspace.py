@@ -7,7 +7,7 @@ import time
 
 import pytest
 
-from pysource import analysis, namefacts, sweepplanner
+from pysource import analysis, folders, namefacts, sweepplanner
 from pysource.workspace import CWorkspace
 
 LIB = "def make():\n    return Thing()\nclass Thing:\n    old = 1\ndef take(a):\n    a\n"
@@ -121,6 +121,15 @@ def test_a_save_that_fails_keeps_the_file_and_the_buffer(open_workspace, tmp_pat
     assert (tmp_path / "main.py").read_text() == old + "y = 1\n"
 
 
+def test_the_buffer_of_a_file_without_text_can_be_closed(open_workspace):
+    w = open_workspace({"main.py": b"\0"})
+    w.Edit("main.py", "x = 1\n")
+    w.Settle()
+    w.Close("main.py")
+    with pytest.raises(ValueError, match="main.py"):
+        w.Complete("main.py", 1, 0)
+
+
 # ---- answers follow the text
 
 @pytest.mark.parametrize("way", ["edit", "save", "refresh", "restart", "restart and refresh"])
@@ -172,8 +181,10 @@ def test_what_a_call_taught_goes_with_the_call(open_workspace, tmp_path):
     assert what(w, "lib.py", 6, "a") == ""
 
 
-@pytest.mark.parametrize("way", ["save", "refresh"])
-def test_modules_come_and_go(open_workspace, tmp_path, way):
+@pytest.mark.parametrize("way", ["save", "refresh", "refresh after Ctrl-C"])
+def test_modules_come_and_go(open_workspace, tmp_path, monkeypatch, way):
+    def interrupt(*_):
+        raise KeyboardInterrupt
     w = open_workspace({"main.py": MAIN})
     assert thing_has(w) == set()
     if way == "save":
@@ -181,6 +192,10 @@ def test_modules_come_and_go(open_workspace, tmp_path, way):
         w.Save("lib.py")
     else:
         (tmp_path / "lib.py").write_text(LIB)
+        if way != "refresh":
+            with monkeypatch.context() as patch, pytest.raises(KeyboardInterrupt):
+                patch.setattr(folders.CListings, "Renew", interrupt)
+                w.Refresh()
         w.Refresh()
     w.Settle()
     assert (thing_has(w), what(w, "lib.py", 6, "a"), w.Search("old")) == ({"old"}, "str", [("old", "Thing", "lib.py")])
