@@ -83,7 +83,8 @@ class CFactVault(CDestroyable):
         self.fReadings = readings.CReadings(self, mgr)
         self._fIds, self._fLocs = {}, {}
         self._fDataVersion = self._fLastStamp = None  # when we last looked for others' writes
-        self._fModulesNoted = None  # the stamp of what we wrote when modules last came or went
+        self._fMustTell = False  # other processes of modules that came or went, by the rows of their folders
+        self._fModulesTold = None  # the stamp that these rows were last given
         self.fNextTry = self._fSharingFrom = 0.0
         self._fCommitWaits = self._fUncommitted = False
 
@@ -339,7 +340,9 @@ class CFactVault(CDestroyable):
     @_NeverFailing(lambda: None)
     def Flush(self):
         """Writes what waits."""
-        if self._fDeletions or self.fReadings.IsWaiting():
+        if self._fMustTell:
+            self._TellOfModules()
+        elif self._fDeletions or self.fReadings.IsWaiting():
             with self._Transaction():
                 pass
 
@@ -450,18 +453,18 @@ class CFactVault(CDestroyable):
         self.Flush()
 
     def NoteModules(self, locations):
-        """Modules that came or went. The rows of their folders tell other processes."""
+        """Modules that came or went."""
         for loc in locations:
             self.fReadings.NoteModule(loc)
         self.ClearInfoForFiles([loc for loc in locations if not loc.DoesResourceExist()])
-        self._TellOfModules()
+        self._fMustTell = True
+        self.Flush()
 
-    @_NeverFailing(lambda: None)
     def _TellOfModules(self):
         with self._Transaction() as (stamp, _):
             for loc in self.fReadings.fOwnFolders:
                 self._WriteFileRow(self._ReadFileRow(loc)._replace(stamp=stamp))
-        self._fModulesNoted = stamp
+        self._fMustTell, self._fModulesTold = False, stamp
 
     def DeleteProjectDataForFiles(self, locations, project_locs):
         """No record belongs to a project."""
@@ -492,7 +495,7 @@ class CFactVault(CDestroyable):
             if loc in self._fViews and self._fViews[loc].stamp != row.stamp:
                 self._fOutdated.add(loc)
             if loc in self.fReadings.fOwnFolders:
-                self.fMissesModules |= row.stamp != self._fModulesNoted
+                self.fMissesModules |= row.stamp != self._fModulesTold
             self._fLastStamp = max(self._fLastStamp or 0, row.stamp)
         self._fDataVersion = version
 

@@ -26,7 +26,7 @@ def execute(path, statement):
 
 
 def run_other_window(folder, database, happening="pass"):
-    subprocess.run([sys.executable, "-P", "-c", f"""import os, sys
+    subprocess.run([sys.executable, "-P", "-c", f"""import os, sqlite3, sys
 from pysource.workspace import CWorkspace
 with CWorkspace(*sys.argv[1:]) as w:
     w.Scan(); w.Settle()
@@ -206,10 +206,13 @@ def test_a_changed_file_that_another_process_scans_first_is_not_scanned_again(op
     assert is_right(w) and ":primary" not in {scan.scan_name for scan in scans}
 
 
-def test_a_module_that_another_window_noticed_first_learns_from_its_callers_for_good(open_workspace, own_database, scans, tmp_path):
+@pytest.mark.parametrize("meanwhile", [
+    "pass", "lock = sqlite3.connect(sys.argv[2]); lock.execute('BEGIN IMMEDIATE'); w.Refresh(); lock.close()"], ids=["free", "locked"])
+def test_a_module_that_another_window_noticed_first_learns_from_its_callers_for_good(
+        open_workspace, own_database, scans, tmp_path, meanwhile):
     w = open_workspace(FILES, database=own_database)
     (tmp_path / "lib").mkdir()
-    run_other_window(tmp_path, own_database, f"os.rename('{tmp_path}/lib.py', '{tmp_path}/lib/__init__.py')")
+    run_other_window(tmp_path, own_database, f"os.rename('{tmp_path}/lib.py', '{tmp_path}/lib/__init__.py'); {meanwhile}")
     w.Edit("main.py", FILES["main.py"] + "pass\n")
     w.Save("main.py")
     scans.clear()
