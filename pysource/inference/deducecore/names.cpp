@@ -176,7 +176,8 @@ Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext&
     found = LookupName(term, ctx, options);
     if (!only_hint_counts || std::ranges::any_of(found, MayHoldHint)) answer = ResolveFound(found, term, ctx);
   }
-  return answer;
+  // What replaces a method, as `self.items = items` in a subclass of dict, needn't be one.
+  return std::ranges::any_of(answer->resolved, &CSingleResolvedInfo::IsDef) ? first : answer;
 }
 
 Result CDeduceCoreImpl::ResolveFound(const LookupResults& results, const Term& term, CInferContext& ctx) {

@@ -66,10 +66,16 @@ bool ActsAsProperty(CDeduceCoreImpl& engine, const Answer& def, const Term& deco
 }
 
 // `@size.expression` over another def size: what a property's own attributes take isn't what is read.
-bool AddsToNamesake(std::string_view decorator, const Answer& def) {
+bool AddsToNamesake(CDeduceCoreImpl& engine, std::string_view decorator, const Answer& def, CInferContext& ctx) {
+  constexpr std::string_view kFirst = "|0|";
+  py::Ref<CScope> scope = def->GetDefinedScope();
   size_t dot = decorator.rfind('.');
-  return dot != decorator.npos && !decorator.ends_with(')') &&
-         decorator.substr(0, dot) == def->GetDefinedScope()->LeafName();
+  if (dot == decorator.npos || decorator.ends_with(')') || decorator.substr(0, dot) != scope->LeafName() ||
+      scope->name.view().ends_with(kFirst))
+    return false;
+  Term first = scope->Parent()->ExprIn(StrConcat({decorator.substr(0, dot), kFirst}));
+  return std::ranges::any_of(engine.Resolve(first, ctx),
+                             [&](const Answer& other) { return engine.IsSingleResolvedProperty(other, ctx); });
 }
 
 bool CallsProperty(CDeduceCoreImpl& engine, const Answer& single, CInferContext& ctx) {
@@ -91,7 +97,7 @@ CDeduceCoreImpl::PropertyPart CDeduceCoreImpl::PropertyPartOf(const Answer& def,
   if (!def->IsDef() || def->scope->IsTopLevelModule()) return PropertyPart::kNone;
   for (std::string_view decorator : SplitDecorators(SplitDefRecord(def->Text()).decorators)) {
     if (decorator.ends_with(".getter")) return PropertyPart::kGetter;
-    if (decorator.ends_with(".setter") || decorator.ends_with(".deleter") || AddsToNamesake(decorator, def))
+    if (decorator.ends_with(".setter") || decorator.ends_with(".deleter") || AddsToNamesake(*this, decorator, def, ctx))
       return PropertyPart::kSetterOrDeleter;
     // Unspecialized, so that list[int] and list[str] share the answer.
     Term term = FullyScopedNameWithScope(def->GetDefinedScope().For("Parent").Unspecialized()->Parent(), decorator);
