@@ -33,7 +33,12 @@ bool GivesMethod(CDeduceCoreImpl& engine, const Term& name, CInferContext& ctx) 
     bool is_local = name->name == "return" && PyUnicode_IsIdentifier(value.get());
     if (BindsFunction(value) || (is_local && GivesMethod(engine, name->ReplaceName(value), ctx))) return true;
   }
-  return false;
+  if (!found.empty() || name->name != "return") return false;
+  // Of a lambda and of `a if c else b` there is no record, but of the calls in the latter: self.function(owner).
+  found = engine.LookupName(name->ReplaceName(String::Constant<"self">()), ctx, {.non_none_only = true});
+  for (const Answer& single : CSingleResolvedIter(found, engine, ctx))
+    if (single->kind() == kCalledKind) return false;
+  return true;
 }
 
 // Another descriptor, such as django's cached_property, unless what it makes of the def is a method again. Those of the
