@@ -61,7 +61,7 @@ class CReadings:
         before = dict(self._fVault.Execute("SELECT file, time FROM reading WHERE reader = ?", reader_id))
         now = {self._fVault.GetId(loc): time if time == 0 or time == self._fMgr.fSavableMgr.GetLastModTime(loc) else None
                for loc, time in times.items()}
-        if self._fVault.fMissesModules:
+        if self._fVault.fMissesModules:  # one that it was looking for may be there
             now[reader_id] = None
         if whole_file and now[reader_id] is not None:
             self._fVault.ExecuteMany("DELETE FROM reading WHERE file = ? AND reader = ?",

@@ -274,6 +274,7 @@ class CWorkspace:
         self._NoticeChangedFiles(self.fManager.fSavableMgr.GetWatchedLocs())
 
     def _NoticeChangedFolders(self, new_file=None):
+        """All of them, or at least those around a new file."""
         factory, vault = self.fManager.fAnalysisFactory, self.fManager.fFactVault
         vault.NoticeOthers()
         vault.fMissesModules &= new_file is not None

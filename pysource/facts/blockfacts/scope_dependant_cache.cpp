@@ -55,7 +55,7 @@ void CScopeDependantCache::Clear() {
 
 void CScopeDependantCache::Empty() {
   auto slots = std::exchange(slots_, {});
-  auto left = std::exchange(left_, {});
+  auto outdated = std::exchange(outdated_, {});
   auto index = std::exchange(index_, {});
   auto interned = std::exchange(_fInternedScopesSeen, {});
   slot_for_hash_ = {};
@@ -260,10 +260,10 @@ void CScopeDependantCache::ScheduleIdle() {
 void CScopeDependantCache::OnIdleTrim() {
   idle_trim_tag_ = {};
   if (_fTrimCount > 0) Trim();
-  const auto first = left_.end() - std::min(std::ssize(left_), kMostLetGoAtOnce);
-  std::vector<Entry> let_go(std::make_move_iterator(first), std::make_move_iterator(left_.end()));
-  left_.erase(first, left_.end());
-  if (!left_.empty()) ScheduleIdle();
+  const auto first = outdated_.end() - std::min(std::ssize(outdated_), kMostLetGoAtOnce);
+  std::vector<Entry> let_go(std::make_move_iterator(first), std::make_move_iterator(outdated_.end()));
+  outdated_.erase(first, outdated_.end());
+  if (!outdated_.empty()) ScheduleIdle();
 }
 
 // ---- debugging

@@ -165,7 +165,7 @@ class CScopeDependantCache final : public py::Instance {
   // ---- signals and idle time
   int _fTrimCount = 0;
   bool _fTrackIncompleteChanges = false;
-  std::vector<Entry> left_;  // invalid ones, of which idle time lets go
+  std::vector<Entry> outdated_;  // they have left the tables, and idle moments let go of them
   py::Object idle_trim_tag_;
   py::ListOf<std::pair<py::Object, py::Object>> class_connections_;  // (class, handler)
 

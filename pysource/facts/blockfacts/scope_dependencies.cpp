@@ -191,7 +191,7 @@ void CScopeDependantCache::InvalidateScopes(const Location& loc, std::span<const
     if (invalidated_keys) invalidated_keys->push_back(entry.key);
   }
   if (std::ssize(dropped.entries) > kMostLetGoAtOnce) {  // a key would wait for it
-    std::ranges::move(std::exchange(dropped.entries, {}), back_inserter(left_));
+    std::ranges::move(std::exchange(dropped.entries, {}), back_inserter(outdated_));
     ScheduleIdle();
   }
   _AssertValid();
