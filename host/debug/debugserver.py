@@ -87,7 +87,7 @@ class DebugServer(object):
             sys.excepthook = lambda *said: None
             raise                           # the interpreter ends by the signal, and a shell's loop with it
         finally:
-            runwatch.continue_run()
+            sys.settrace(None)              # what ends the interpreter is nothing to step through
             if others_run():                # the interpreter waits for them before it ends
                 atexit.register(runwatch.stop_trace)
             else:
@@ -105,7 +105,7 @@ def exit_status(code):
     """What sys.exit() was given is the status if it is a number, and else an error message."""
     if code is None or isinstance(code, NUMBERS):
         return code or 0
-    print(code, file=sys.stderr)
+    print(code, file=sys.stderr or sys.__stderr__)
     return 1
 
 

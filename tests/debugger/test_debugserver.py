@@ -74,6 +74,12 @@ signal.signal(signal.SIGINT, signal.default_int_handler)
 os.kill(os.getpid(), signal.SIGINT)
 n = 1
 """, ["KeyboardInterrupt"]),
+    "Ctrl-C that ends only the main thread": ("""import os, signal, threading, time
+signal.signal(signal.SIGINT, signal.default_int_handler)
+threading.Thread(target=time.sleep, args=(0.3,)).start()
+os.kill(os.getpid(), signal.SIGINT)
+time.sleep(1)
+""", ["KeyboardInterrupt"]),
     "a program that fails": ("def f(): {}[1]\nf()\n", ["KeyError"]),
     **{f"sys.exit({status})": (f"import sys\nsys.exit({status})\n", []) for status in ["", "3", "'no such file'", "(1, 2)"]},
 }
