@@ -487,6 +487,7 @@ class CFactVault(CDestroyable):
         version = self.Execute("PRAGMA data_version").fetchone()[0]
         if version == self._fDataVersion or self._fFile.fPath == factfile.kInMemory:
             return
+        factory = self._fMgr.fAnalysisFactory
         if self._fDataVersion is not None:
             self._fSharingFrom = max(self._fSharingFrom, time.monotonic() + kCompanyLasts)
         for row in self.Execute(f"SELECT {kFileColumns} FROM file WHERE stamp > ?", self._fLastStamp or 0).fetchall():
@@ -496,6 +497,8 @@ class CFactVault(CDestroyable):
                 self._fOutdated.add(loc)
             if loc in self.fReadings.fOwnFolders:
                 self.fMissesModules |= row.stamp != self._fModulesTold
+            elif row.scans_done is not None and factory.IsOwnFile(loc):
+                self.fMissesModules |= not factory.IsKnown(loc)
             self._fLastStamp = max(self._fLastStamp or 0, row.stamp)
         self._fDataVersion = version
 

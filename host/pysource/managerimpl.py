@@ -117,6 +117,11 @@ class CAnalysisFactory(CDestroyable):
         """Whether it is the project's or lies in one of the folders given with it."""
         return self._fFinder.IsOwn(_Folder(loc))
 
+    def IsKnown(self, loc):
+        """Whether it is in a folder that was listed, and was there then."""
+        folder, _, name = loc.fFilename.rpartition("/")
+        return folder in self._fListings and name in self._fListings[folder].fFiles
+
     def IsListed(self, loc):
         """False for a file of the user's of which we haven't noticed yet that it has come, so that no import finds it."""
         name = loc.fFilename.rpartition("/")[2]

@@ -59,7 +59,7 @@ class CReadings:
     def _WriteRead(self, reader, times, whole_file):
         reader_id = self._fVault.GetId(reader)
         before = dict(self._fVault.Execute("SELECT file, time FROM reading WHERE reader = ?", reader_id))
-        now = {self._fVault.GetId(loc): time if time == 0 or time == self._fMgr.fSavableMgr.GetLastModTime(loc) else None
+        now = {self._fVault.GetId(loc): time if time == 0 or self._fMgr.fSavableMgr.IsNoticed(loc, time) else None
                for loc, time in times.items()}
         if self._fVault.fMissesModules:  # one that it was looking for may be there
             now[reader_id] = None

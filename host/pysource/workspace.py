@@ -186,6 +186,8 @@ class CWorkspace:
 
     def _OpenBuffer(self, loc):
         mgr = self.fManager
+        if self._fWasScanned and loc not in self._GetProjectFiles() and loc.DoesResourceExist():  # it may have come since
+            self._NoticeChangedFolders(loc.fFilename)
         self._NoticeChangedFiles([loc])
         mgr.fCacheMgr.GetAnalysisForEditing(loc)
         mgr.fInfoCache.WriteToDatabase([loc])

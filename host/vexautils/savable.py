@@ -55,6 +55,10 @@ class CSavableMgr(CDestroyable):
                 self._fToldOtherwise.add(loc)
         return held[loc]
 
+    def IsNoticed(self, loc, time):
+        """Whether the file still is of this time, and any change that led to it was announced."""
+        return time == self.GetLastModTime(loc) and loc not in self._fToldOtherwise
+
     def GetLastModTimes(self, locations, wait=True):
         return [self.GetLastModTime(loc) for loc in locations]
 

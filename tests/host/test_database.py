@@ -207,12 +207,17 @@ def test_a_changed_file_that_another_process_scans_first_is_not_scanned_again(op
 
 
 @pytest.mark.parametrize("meanwhile", [
-    "pass", "lock = sqlite3.connect(sys.argv[2]); lock.execute('BEGIN IMMEDIATE'); w.Refresh(); lock.close()"], ids=["free", "locked"])
+    "pass", "lock = sqlite3.connect(sys.argv[2]); lock.execute('BEGIN IMMEDIATE'); w.Refresh(); lock.close()", None],
+    ids=["free", "locked", "at its start"])
 def test_a_module_that_another_window_noticed_first_learns_from_its_callers_for_good(
         open_workspace, own_database, scans, tmp_path, meanwhile):
     w = open_workspace(FILES, database=own_database)
     (tmp_path / "lib").mkdir()
-    run_other_window(tmp_path, own_database, f"os.rename('{tmp_path}/lib.py', '{tmp_path}/lib/__init__.py'); {meanwhile}")
+    if meanwhile:
+        run_other_window(tmp_path, own_database, f"os.rename('{tmp_path}/lib.py', '{tmp_path}/lib/__init__.py'); {meanwhile}")
+    else:
+        (tmp_path / "lib.py").rename(tmp_path / "lib/__init__.py")
+        run_other_window(tmp_path, own_database)
     w.Edit("main.py", FILES["main.py"] + "pass\n")
     w.Save("main.py")
     scans.clear()
