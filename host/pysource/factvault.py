@@ -414,7 +414,7 @@ class CFactVault(CDestroyable):
         """Also of what other files taught it. They count as scanned, so they owe that unless they have read the present one."""
         self.Execute("DELETE FROM record WHERE file = ? AND data IS NOT NULL", row.id)
         self.fReadings.NoteNewVersion(loc, None if row.mtime == present else present, is_new=row.scans_done is None)
-        return row._replace(mtime=None, scans_done="", eol=None, tokens=None)
+        return row._replace(mtime=None, scans_done=row.scans_done and "", eol=None, tokens=None)
 
     def DeleteRecords(self, keys):
         self._fDeletions += keys

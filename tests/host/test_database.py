@@ -227,6 +227,15 @@ def test_a_module_that_another_window_noticed_first_learns_from_its_callers_for_
     assert w.Resolve("lib/__init__.py", 3, "a") == [("instance", "builtins", "str")]
 
 
+def test_callers_teach_a_file_that_was_back_before_its_loss_was_written(open_workspace, own_database, tmp_path):
+    w = open_workspace(FILES, database=own_database)
+    (tmp_path / "lib.py").unlink()
+    w.Refresh()
+    (tmp_path / "lib.py").write_text(FILES["lib.py"])
+    w.Settle()
+    assert is_right(open_workspace(database=own_database))
+
+
 @pytest.mark.parametrize("killed", [False, True])
 def test_the_helper_scans_whole_files_until_it_dies(open_workspace, own_database, scans, tmp_path, killed):
     w = open_workspace(FILES, scan=False, database=own_database, helper=True)
