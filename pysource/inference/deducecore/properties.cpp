@@ -17,29 +17,82 @@ bool CanBeCalled(CDeduceCoreImpl& engine, const Answer& value, CInferContext& ct
   return cls && cls->GetAllMemberNames(ctx).Contains(String::Constant<"__call__">());
 }
 
-// What `self.function.__get__(owner, cls)` gives is a method, whatever the function is, and so is what it is handed to.
-bool BindsFunction(std::string_view value) {
-  constexpr std::string_view kGetter = ".__get__";
-  Py_ssize_t arguments = FindLastNonNested(value, "(");
-  if (arguments <= 0 || value.find("super()") != value.npos) return false;
-  return value.substr(0, arguments).ends_with(kGetter) || value.find(kGetter, arguments) != value.npos;
-}
+// What the getter of a descriptor does with the function that its object holds. To call it, as `self.function(owner)`
+// does, makes a value; to bind it, or to wrap it in a lambda or a partial, makes a method.
+class GetterBody {
+ public:
+  GetterBody(CDeduceCoreImpl& engine, const CClassDetails& descriptor, CInferContext& ctx)
+      : engine_(engine), object_(descriptor.fDefinedScope->InstanceForClass()), ctx_(ctx) {}
 
-// Whether a getter returns that, also under a local name.
-bool GivesMethod(CDeduceCoreImpl& engine, const Term& name, CInferContext& ctx) {
-  LookupResults found = engine.LookupName(name, ctx, {.non_none_only = true});
-  for (const Answer& single : CSingleResolvedIter(found, engine, ctx)) {
-    String value(single->GetPlainEquivBytes());
-    bool is_local = name->name == "return" && PyUnicode_IsIdentifier(value.get());
-    if (BindsFunction(value) || (is_local && GivesMethod(engine, name->ReplaceName(value), ctx))) return true;
+  bool GivesValue(const Answer& getter) {
+    py::Ref<CScope> body = getter->GetDefinedScope();
+    return CallsFunction(*body) || (!binds_ && IsHinted(*body));
   }
-  if (!found.empty() || name->name != "return") return false;
-  // Of a lambda and of `a if c else b` there is no record, but of the calls in the latter: self.function(owner).
-  found = engine.LookupName(name->ReplaceName(String::Constant<"self">()), ctx, {.non_none_only = true});
-  for (const Answer& single : CSingleResolvedIter(found, engine, ctx))
-    if (single->kind() == kCalledKind) return false;
-  return true;
-}
+
+ private:
+  bool CallsFunction(CScope& body) {
+    if (seen_.size() == kMaxBodies || !seen_.Add(py::Ref<CScope>(&body))) return false;
+    Facts facts = engine_.GetBlockFacts(body, ctx_);
+    if (!facts) return false;
+    for (auto [name, records] : facts->type_equivs) {
+      binds_ |= name.view().ends_with(kBinding);
+      for (std::string_view record : NonNestedParts(records, ';')) {
+        bool calls = KindOf(record) == kCalledKind ? IsFunction(record, records) : IsValue(ValueOf(record), body);
+        if (calls) return true;
+      }
+    }
+    return false;
+  }
+
+  // self.function, or a local name for it. A method of the descriptor's own may call it in turn.
+  bool IsFunction(std::string_view call, std::string_view records) {
+    auto [trailer, arguments] = PackedOps().UnpackCalled(call);
+    if (trailer.empty()) {
+      for (std::string_view record : NonNestedParts(records, ';')) {
+        std::string_view value = ValueOf(record);
+        if (value.starts_with("self.") && !value.ends_with(kBinding)) return true;
+      }
+      return false;
+    }
+    String attribute(std::string_view(trailer).substr(1));
+    if (!InfoContains(records, kSelfPrefix) || !PyUnicode_IsIdentifier(attribute.get())) return false;
+    LookupResults found = engine_.LookupName(object_->ExprIn(attribute), ctx_, {.non_none_only = true});
+    if (found.empty()) return arguments.find("self.") == std::string_view::npos;  // or it may be handed to a wrapper
+    bool is_held = true;
+    for (const Answer& single : CSingleResolvedIter(found, engine_, ctx_)) {
+      if (single->IsPlainEquiv() || (single->IsDef() && CallsFunction(*single->GetDefinedScope()))) return true;
+      is_held &= !single->IsDef() && !single->IsClass();
+    }
+    return is_held;
+  }
+
+  static std::string_view ValueOf(std::string_view record) {
+    return KindOf(record) == kPlainEquivKind ? std::string_view(PackedOps().UnpackPlainEquiv(record)) : "";
+  }
+
+  // The function's, other than by a call that has a record.
+  bool IsValue(std::string_view value, CScope& body) {
+    if (value.find("super().__get__(") == value.npos)
+      return value.ends_with(")()") && value.find(kBinding) != value.npos;  // bound, and called at once
+    return std::ranges::any_of(engine_.Resolve(body.ExprIn("super().__get__"), ctx_), [&](const Answer& getter) {
+      return getter->IsDef() && CallsFunction(*getter->GetDefinedScope());
+    });
+  }
+
+  bool IsHinted(CScope& body) {
+    return std::ranges::any_of(engine_.LookupName(body.ExprIn("return"), ctx_), [](const LookupResult& result) {
+      return InfoContains(result.records, kTypeHintPrefix);
+    });
+  }
+
+  static constexpr std::string_view kBinding = ".__get__";
+  static constexpr size_t kMaxBodies = 20;
+  CDeduceCoreImpl& engine_;
+  py::Ref<CScope> object_;
+  CInferContext& ctx_;
+  Scopes seen_;
+  bool binds_ = false;
+};
 
 // Another descriptor, such as django's cached_property, unless what it makes of the def is a method again. Those of the
 // standard library are known, and a getter takes nothing but its object.
@@ -53,9 +106,10 @@ bool GivesValue(CDeduceCoreImpl& engine, const Answer& def, const Term& decorato
     return false;
   Term getter = decorator->ReplaceName(StrConcat({decorator->name, "().__get__"}));
   Term given = getter->ReplaceName(StrConcat({getter->name, "(None, None)"}));
-  for (const Answer& def : engine.Resolve(getter, ctx))
-    if (def->IsDef() && GivesMethod(engine, def->GetDefinedScope()->ExprIn(String::Constant<"return">()), ctx))
-      return false;
+  Answers getters = engine.Resolve(getter, ctx);
+  GetterBody body(engine, cls, ctx);
+  if (std::ranges::none_of(getters, [&](const Answer& def) { return def->IsDef() && body.GivesValue(def); }))
+    return false;
   return std::ranges::none_of(engine.Resolve(given, ctx),
                               [&](const Answer& value) { return CanBeCalled(engine, value, ctx); });
 }
