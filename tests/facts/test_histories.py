@@ -336,3 +336,11 @@ def test_random_histories(open_workspace, tmp_path, seed):
                 w.Resolve(*question)
             w.Settle()
             assert {question: {name for *_, name in w.Resolve(*question)} for question in questions} == questions, history
+
+
+def test_what_another_module_sets_in_a_module_survives_its_save(open_workspace):
+    w = open_workspace({"p/conn.py": "A()\n", "patch.py": "from p import conn\nclass B: pass\nconn.A = B\n"})
+    w.Edit("p/conn.py", "A()\nx = 1\n")
+    w.Save("p/conn.py")
+    w.Settle()
+    assert w.Resolve("p/conn.py", 1, "A()") == [("instance", "patch", "B")]

@@ -131,12 +131,15 @@ bool CSingleScopeSecondaryScanner::ScanItem(const WorkItem& item, CInferContext&
          (scan_calls && IsSubscriptTarget(name) && _ScanSubscriptTarget(name, record, ctx));
 }
 
-void CSingleScopeSecondaryScanner::NoteWhatWasRead(CInferContext& ctx) {
+void CSingleScopeSecondaryScanner::NoteFileRead(const Location& loc) {
   const auto& files = Shared().fFilesRead;
+  if (!files.Contains(loc) && _AddDerivedFor(loc)) files.Set(loc, Cache().GetDiskModTimeUsed(loc).value());
+}
+
+void CSingleScopeSecondaryScanner::NoteWhatWasRead(CInferContext& ctx) {
   for (const py::Ref<CScope>& scope : ctx.ScopesSeen()) {
-    const Location& loc = scope->loc;
-    if (!IsOnDisk(loc)) unsaved_scopes_read_.Add(scope);
-    if (!files.Contains(loc) && _AddDerivedFor(loc)) files.Set(loc, Cache().GetDiskModTimeUsed(loc).value());
+    if (!IsOnDisk(scope->loc)) unsaved_scopes_read_.Add(scope);
+    NoteFileRead(scope->loc);
   }
   for (const ResolvedImport& import : ctx.ResolvedImports())
     if (_AddDerivedFor(import.from_loc)) Shared().fImportsFollowed.Add(import.name);

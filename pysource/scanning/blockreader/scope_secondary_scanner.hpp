@@ -162,6 +162,7 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
   bool ScanItem(const WorkItem& item, CInferContext& ctx);
   bool BeginWaitingForScans(CInferContext& ctx);
   bool IsUnfinished(CInferContext& ctx);
+  void NoteFileRead(const Location& loc);
   void NoteWhatWasRead(CInferContext& ctx);
 
   Py_ssize_t CountRecords(const py::Ref<CScope>& target, CInferContext& ctx);
