@@ -1,5 +1,5 @@
 """Questions about a place in a file: what an expression is there, and what can be typed there."""
-from pysource import blockcontentstash, deducecore, expressions, namefacts, suggestionmaker
+from pysource import blockcontentstash, deducecore, expressions, namefacts, stmtspan, suggestionmaker
 
 kNoAliases = frozenset()
 
@@ -26,6 +26,10 @@ class CQuestion:
         self.fIncomplete = self._fContext.fReasonIncomplete
         self.fScopesSeen = self._fContext.ScopesSeen()
         self._fContext.Done()
+
+    def IsInHeader(self):
+        line = self._fAnalysis.GetLineAt(self._fRow)
+        return line is not None and stmtspan.IsScopeStartLogical(line)
 
     def _FindScope(self, name):
         """The scope of that name and its facts. One without facts answers nothing, so the next around it is taken."""

@@ -333,13 +333,15 @@ class CWorkspace:
         self.fManager.fInfoCache._GetPerFile(loc, True)  # may open the database and have to wait, so before the time counts
         question = questions.CQuestion(self.fManager, analysis, line)
         give_up, missing = time.time() + kSecondsForScans, []
+        # The name in a header changes at each key, and with it what all readers of the module may teach: that can wait.
+        in_header = question.IsInHeader()
         while True:
-            self.fManager.fSweepPlanner.DoUrgentScans(give_up, missing)
+            self.fManager.fSweepPlanner.DoUrgentScans(give_up, missing, primary_only=in_header)
             start = time.time()
             with question:
                 found = answer(question)
             missed_before, missing = missing, self._fRescans.FindTeachers(question.fScopesSeen)
-            if missing in ([], missed_before) or 2 * time.time() - start > give_up:  # it would take as long again
+            if in_header or missing in ([], missed_before) or 2 * time.time() - start > give_up:  # it would take as long again
                 self.fIncomplete = question.fIncomplete
                 return found
 

@@ -267,13 +267,13 @@ def test_the_edited_file_is_scanned_before_the_rest_of_the_project(open_workspac
 
 
 def test_a_question_waits_only_for_those_who_teach_what_it_asks(open_workspace):
-    defs = "def take(a):\n    a\ndef give(b):\n    b\n"
+    defs = "def take(a):\n    a\ndef give(b):\n    b\ndef call():\n    give(1)\n"
     w = open_workspace({"lib.py": defs, "taker.py": "import lib\nlib.take(1)\n", "giver.py": "import lib\nlib.give(1)\n"})
     scanned = set()
     sweepplanner._DbgSetScanHook(lambda item: scanned.add(item.scope.loc.fName))
     try:
         w.Edit("lib.py", defs + "def new")
-        assert (what(w, "lib.py", 5, "1"), "taker.py" in scanned) == ("int", False)
+        assert (what(w, "lib.py", 7, "1"), scanned) == ("int", set())  # nor for any while a name is typed that all can see
         assert (what(w, "lib.py", 2, "a"), "taker.py" in scanned, "giver.py" in scanned) == ("int", True, False)
         w.Settle()
         assert "giver.py" in scanned

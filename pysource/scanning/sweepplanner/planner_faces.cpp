@@ -168,7 +168,7 @@ static void RegisterScanning(py::Class<Planner>& planner) {
       .Method<&Planner::_CB_UpdateStatus>("_CB_UpdateStatus")
       .Method<&Planner::EnsureStatusTimeout>("_CSweepPlanner__EnsureStatusTimeout")
       .Method<&Planner::DoScans>("_CSweepPlanner__DoScans", {{"end_time"}})
-      .Method<&Planner::DoUrgentScans>("DoUrgentScans", {{"end_time"}, {"asked_for"}})
+      .Method<&Planner::DoUrgentScans>("DoUrgentScans", {{"end_time"}, {"asked_for"}, {"primary_only", false}})
       .Method<&Planner::_DoSingleScan>("_DoSingleScan", {{"scan_item"}, {"end_time"}})
       .Method<&Planner::_RecordScanFailure>("_RecordScanFailure", {{"scan_item"}})
       .Method<&Planner::CheckWholeFiles>("_CSweepPlanner__CheckWholeFiles", {{"end_time"}})
