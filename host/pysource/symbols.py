@@ -88,12 +88,10 @@ class CSymbolIndex(CDestroyable):
     def _ReadDatabase(self, files):
         if self._AreFactsWritten():
             self._fChanged.clear()
-            self._fStored.update(self.Store(files))
+            found = self.Store(files)
         else:
-            self._fStored.update(self._ReadStored([loc for loc in files if loc not in self._fChanged]))
-
-    def _ReadStored(self, files):
-        return {loc: CStoredSymbols(*found) for loc, found in self._fMgr.fFactVault.ReadSymbols(files).items()}
+            found = self._fMgr.fFactVault.ReadSymbols([loc for loc in files if loc not in self._fChanged])
+        self._fStored.update({loc: CStoredSymbols(*each) for loc, each in found.items()})
 
     def StoreSome(self, files):
         """For idle moments, so that neither a search nor the end has to wait for it. True while there may be more."""
@@ -107,45 +105,46 @@ class CSymbolIndex(CDestroyable):
         return True
 
     def Store(self, files):
-        """When all facts are written. Gives what is stored of these files then."""
-        stored, texts = self._ReadStored(files), {}
-        for loc in files:
-            is_outdated = loc not in stored or stored[loc].fTaughtSince
-            if is_outdated and loc not in self._fMgr.fCacheMgr.fBuffers and self._fMgr.IsPrimaryScanDone(loc):
-                if facts_of_scopes := self._ReadFacts(loc):
-                    texts[loc] = self._Pack(facts_of_scopes)
-        if texts:
-            self._fMgr.fFactVault.SaveSymbols(texts)
-        return stored | {loc: CStoredSymbols(text, ()) for loc, text in texts.items()}
+        """When all facts are written. Gives what CStoredSymbols takes, for each of these files."""
+        mgr, packed = self._fMgr, {}
+        with mgr.fSavableMgr.HoldingTimes():
+            stored = mgr.fFactVault.ReadSymbols(files)
+            for loc in files:
+                is_outdated = loc not in stored or stored[loc][1] and CStoredSymbols(*stored[loc]).fTaughtSince
+                if is_outdated and loc not in mgr.fCacheMgr.fBuffers and mgr.IsPrimaryScanDone(loc) and (text := self._Pack(loc)):
+                    packed[loc] = text, ()
+        if packed:
+            mgr.fFactVault.SaveSymbols({loc: text for loc, (text, _) in packed.items()})
+        return stored | packed
 
-    def _ReadFacts(self, loc):
-        """A dict from scopes to their records, the primary one first. The cache would keep them, and let go of others."""
-        cache, vault, primary = self._fMgr.fInfoCache, self._fMgr.fFactVault, self._fMgr.fPrimaryScanName
-        serializer, mtime, records = cache.fInfoSerializer, cache.GetDiskMTime(loc), {}
-        tokens = serializer.DecodeTokenTable(vault.ReadFileTokenData(loc, mtime))
-        for row in sorted(vault.ReadScopeDataRecords(loc, cache.fScanNames, ["*"], mtime), key=lambda row: row[2] != primary):
-            record = serializer.SerializedRecordForDatabaseTuple(row, mtime)
-            scope = record.key.for_scope
-            if not scope.IsInstance() and (row[2] == primary or scope in records and _HoldsNames(scope, records[scope][0])):
-                facts = serializer.ReadBlockFacts(record.key, mtime, record.incomplete, record.serialized_data, tokens)
-                if facts is None:  # damaged: the cache, when it is asked, has that scanned again
-                    return {}
-                records.setdefault(scope, []).append(facts)
-        return records
-
-    def _Pack(self, facts_of_scopes):
-        own, taught = [], ""
-        for scope, (facts, *others) in facts_of_scopes.items():
-            merged = facts.Copy() if others else facts
-            for other in others:
-                merged.Merge(other, False)
-            if others and self._CollectNames([(scope, merged)]) != self._CollectNames([(scope, facts)]):
-                taught += scope.name + " "
-            else:
-                own.append((scope, facts))
+    def _Pack(self, loc):
+        """What CStoredSymbols takes; None if a record is damaged: the cache, when it is asked, has that scanned again."""
+        mgr, vault, mtime = self._fMgr, self._fMgr.fFactVault, self._fMgr.fInfoCache.GetDiskMTime(loc)
+        names, taught = (set(vault.ReadScopeNames(loc, scan, mtime)[0]) for scan in (mgr.fPrimaryScanName, mgr.fDerivedScanName))
+        classes = {name[:-1] for name in names if name.endswith(":")}
+        parents = {"", *(name.rpartition(".")[0] for name in names)}
+        # An instance has the names of its class and what the methods set. So of the defs only those with others in them matter.
+        own = self._ReadFacts(loc, mtime, mgr.fPrimaryScanName, [
+            name for name in names - classes if name.endswith(":") or name in parents])
+        others = self._ReadFacts(loc, mtime, mgr.fDerivedScanName, taught & (classes | {""}))
+        if None in (facts for _, facts in own + others):
+            return None
         names_of = self._CollectNames(own)
+        taught = {scope.name + " " for scope, facts in others
+                  if self._FindNames(facts, False).fDefinedNames - names_of.get(scope, set())}
         owners = " ".join(f"{owner.name} {len(names)}" for owner, names in names_of.items())
-        return "\n".join([taught, owners, " ".join(name for names in names_of.values() for name in names)])
+        return "\n".join(["".join(taught), owners, " ".join(name for names in names_of.values() for name in names)])
+
+    def _ReadFacts(self, loc, mtime, scan, scope_names):
+        """Pairs of a scope and a record. The cache would keep these, and let go of others."""
+        if not scope_names:
+            return []
+        vault, serializer = self._fMgr.fFactVault, self._fMgr.fInfoCache.fInfoSerializer
+        tokens = serializer.DecodeTokenTable(vault.ReadFileTokenData(loc, mtime))
+        rows = vault.ReadScopeDataRecords(loc, [scan], scope_names, mtime)
+        records = [serializer.SerializedRecordForDatabaseTuple(row, mtime) for row in rows]
+        return [(record.key.for_scope, serializer.ReadBlockFacts(
+            record.key, mtime, record.incomplete, record.serialized_data, tokens)) for record in records]
 
     # ---- what facts say
 
@@ -165,14 +164,14 @@ class CSymbolIndex(CDestroyable):
         finder = self._FindNames(facts, False)
         names = finder.fDefinedNames - kStandardNames
         names -= finder.GetNamesForKinds(namefacts.kImportKind, namefacts.kFromImportKind, namefacts.kArgKind) or set()
-        if _HoldsNames(scope, facts):
-            yield scope, names
-        else:
-            if names := names & (finder.GetNamesForKinds(
-                    namefacts.kClassKind, namefacts.kFunctionKind, namefacts.kMethodKind, namefacts.kUnboundMethodKind) or set()):
-                yield scope, names
-            if facts.inst_type_equivs:
-                yield scope.Parent(), self._FindNames(facts, True).fDefinedNames
+        if is_def := not _HoldsNames(scope, facts):
+            names &= (finder.GetNamesForKinds(
+                namefacts.kClassKind, namefacts.kFunctionKind, namefacts.kMethodKind, namefacts.kUnboundMethodKind) or set())
+        owner = scope.ClassForInstance() if scope.IsInstance() else scope
+        if names or not is_def:
+            yield owner, names
+        if facts.inst_type_equivs:
+            yield owner.Parent() if is_def else owner, self._FindNames(facts, True).fDefinedNames - kStandardNames
 
     def _FindNames(self, facts, of_instance):
         engine = self._fMgr.fDeduceCore._fNativeEngine
@@ -187,4 +186,4 @@ class CSymbolIndex(CDestroyable):
 
 def _HoldsNames(scope, facts):
     """Whether others can define something in the scope: a def's names are its own."""
-    return scope.IsTopLevelModule() or facts.scope_ibytes.startswith(namefacts.kClassPrefix)
+    return scope.IsTopLevelModule() or scope.IsInstance() or facts.scope_ibytes.startswith(namefacts.kClassPrefix)
