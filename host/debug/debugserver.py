@@ -2,7 +2,6 @@
 
 It runs inside the debugged program, under whatever interpreter that uses, so it keeps to what Python 2.7 and 3 share.
 """
-from __future__ import print_function
 import atexit
 import hashlib
 import os
@@ -65,7 +64,7 @@ class DebugServer(object):
         return runwatch.set_break(path, checksum(path) or "", line, 1, temporary, condition, ignore_count)
 
     def run(self, path, arguments=()):
-        """Runs a program as the interpreter would and answers its exit status."""
+        """Runs a program as the interpreter would and answers what to end the process with by sys.exit()."""
         module = types.ModuleType("__main__")
         module.__file__, module.__builtins__ = path, builtins
         sys.modules["__main__"], sys.argv, sys.path[0] = module, [path] + list(arguments), os.path.dirname(path)
@@ -75,7 +74,7 @@ class DebugServer(object):
         try:
             exec(code, module.__dict__)
         except SystemExit as end:
-            return exit_status(end.code)
+            return end.code
         except BaseException:
             kind, value, traceback = sys.exc_info()
             traceback = traceback and traceback.tb_next     # none: Ctrl-C at the stop for an exception that ends the program
@@ -96,17 +95,8 @@ class DebugServer(object):
 
 
 original_import = builtins.__import__
-NUMBERS = int if sys.version_info[0] > 2 else (int, long)
 BOOTSTRAP = "_bootstrap_inner" if sys.version_info[0] > 2 else "_Thread__bootstrap_inner"
 bootstrap_inner = threading.Thread.__dict__[BOOTSTRAP]
-
-
-def exit_status(code):
-    """What sys.exit() was given is the status if it is a number, and else an error message."""
-    if code is None or isinstance(code, NUMBERS):
-        return code or 0
-    print(code, file=sys.stderr or sys.__stderr__)
-    return 1
 
 
 def others_run():

@@ -80,6 +80,7 @@ threading.Thread(target=time.sleep, args=(0.3,)).start()
 os.kill(os.getpid(), signal.SIGINT)
 time.sleep(1)
 """, ["KeyboardInterrupt"]),
+    "sys.exit with a text that has nowhere to go": ("import sys\nsys.stderr.close()\nsys.exit('no such file')\n", []),
     "a program that fails": ("def f(): {}[1]\nf()\n", ["KeyError"]),
     **{f"sys.exit({status})": (f"import sys\nsys.exit({status})\n", []) for status in ["", "3", "'no such file'", "(1, 2)"]},
 }
