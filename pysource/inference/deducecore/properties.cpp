@@ -3,6 +3,7 @@
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducecursors/single_resolved_iter.hpp"
 #include "pysource/inference/deducedtraits/deducedtraits.hpp"
+#include "pysource/inference/deducehints/deducehints.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 
@@ -26,72 +27,66 @@ class GetterBody {
 
   bool GivesValue(const Answer& getter) {
     py::Ref<CScope> body = getter->GetDefinedScope();
-    return CallsFunction(*body) || (!binds_ && IsHinted(*body));
+    Read(*body);
+    return calls_bound_ || (!binds_ && (calls_ || IsHintedByVariable(*body)));
   }
 
  private:
-  bool CallsFunction(CScope& body) {
-    if (seen_.size() == kMaxBodies || !seen_.Add(py::Ref<CScope>(&body))) return false;
+  void Read(CScope& body) {
+    if (seen_.size() == kMaxBodies || !seen_.Add(py::Ref<CScope>(&body))) return;
     Facts facts = engine_.GetBlockFacts(body, ctx_);
-    if (!facts) return false;
+    if (!facts) return;
     for (auto [name, records] : facts->type_equivs) {
-      binds_ |= name.view().ends_with(kBinding);
+      if (name == "super().__get__") {
+        for (const Answer& getter : engine_.Resolve(body.ExprIn(name), ctx_))
+          if (getter->IsDef()) Read(*getter->GetDefinedScope());
+      } else {
+        binds_ |= name.view().ends_with(".__get__");
+      }
       for (std::string_view record : NonNestedParts(records, ';')) {
-        bool calls = KindOf(record) == kCalledKind ? IsFunction(record, records) : IsValue(ValueOf(record), body);
-        if (calls) return true;
+        if (KindOf(record) == kCalledKind) ReadCall(PackedOps().UnpackCalled(record).first, records);
+        if (KindOf(record) != kPlainEquivKind) continue;
+        std::string_view value = PackedOps().UnpackPlainEquiv(record);
+        calls_bound_ |= value.ends_with(")()") && value.find(".__get__(") != value.npos;
       }
     }
-    return false;
   }
 
-  // self.function, or a local name for it. A method of the descriptor's own may call it in turn.
-  bool IsFunction(std::string_view call, std::string_view records) {
-    auto [trailer, arguments] = PackedOps().UnpackCalled(call);
+  // self.function may have a local name. A method of the descriptor's own may call it in turn.
+  void ReadCall(std::string_view trailer, std::string_view records) {
     if (trailer.empty()) {
-      for (std::string_view record : NonNestedParts(records, ';')) {
-        std::string_view value = ValueOf(record);
-        if (value.starts_with("self.") && !value.ends_with(kBinding)) return true;
-      }
-      return false;
+      for (std::string_view record : NonNestedParts(records, ';'))
+        if (record.starts_with("self.")) trailer = PackedOps().UnpackPlainEquiv(record).substr(4);
+    } else if (!InfoContains(records, kSelfPrefix)) {
+      return;
     }
-    String attribute(std::string_view(trailer).substr(1));
-    if (!InfoContains(records, kSelfPrefix) || !PyUnicode_IsIdentifier(attribute.get())) return false;
+    if (!trailer.starts_with('.')) return;
+    String attribute(trailer.substr(1));
+    if (!PyUnicode_IsIdentifier(attribute.get())) return;
     LookupResults found = engine_.LookupName(object_->ExprIn(attribute), ctx_, {.non_none_only = true});
-    if (found.empty()) return arguments.find("self.") == std::string_view::npos;  // or it may be handed to a wrapper
-    bool is_held = true;
-    for (const Answer& single : CSingleResolvedIter(found, engine_, ctx_)) {
-      if (single->IsPlainEquiv() || (single->IsDef() && CallsFunction(*single->GetDefinedScope()))) return true;
-      is_held &= !single->IsDef() && !single->IsClass();
+    calls_ |= found.empty();  // functools.update_wrapper sets self.__wrapped__
+    for (const Answer& single : CSingleResolvedIter(found, engine_, ctx_, KindsOf(_kFilterForResolveInfoBytes))) {
+      if (single->IsDef()) Read(*single->GetDefinedScope());
+      else calls_ |= !single->IsClass();
     }
-    return is_held;
   }
 
-  static std::string_view ValueOf(std::string_view record) {
-    return KindOf(record) == kPlainEquivKind ? std::string_view(PackedOps().UnpackPlainEquiv(record)) : "";
+  bool IsHintedByVariable(CScope& body) {
+    LookupResults found = engine_.LookupName(body.ExprIn("return"), ctx_);
+    TypeVarNames names, seen;
+    for (const Answer& hint : CSingleResolvedIter(found, engine_, ctx_, KindsOf(kTypeHintKindFilter))) {
+      Term term = hint->scope->ExprIn(hint->GetTypeHintBytes())->UnwrapAndPopPrefixes();
+      engine_.Typing()._AddTypeVarNamesFromTypeExpr(term->name, *term->scope, names, seen, ctx_);
+    }
+    return !names.empty();
   }
 
-  // The function's, other than by a call that has a record.
-  bool IsValue(std::string_view value, CScope& body) {
-    if (value.find("super().__get__(") == value.npos)
-      return value.ends_with(")()") && value.find(kBinding) != value.npos;  // bound, and called at once
-    return std::ranges::any_of(engine_.Resolve(body.ExprIn("super().__get__"), ctx_), [&](const Answer& getter) {
-      return getter->IsDef() && CallsFunction(*getter->GetDefinedScope());
-    });
-  }
-
-  bool IsHinted(CScope& body) {
-    return std::ranges::any_of(engine_.LookupName(body.ExprIn("return"), ctx_), [](const LookupResult& result) {
-      return InfoContains(result.records, kTypeHintPrefix);
-    });
-  }
-
-  static constexpr std::string_view kBinding = ".__get__";
   static constexpr size_t kMaxBodies = 20;
   CDeduceCoreImpl& engine_;
   py::Ref<CScope> object_;
   CInferContext& ctx_;
   Scopes seen_;
-  bool binds_ = false;
+  bool calls_ = false, binds_ = false, calls_bound_ = false;  // the last: self.function.__get__(owner)()
 };
 
 // Another descriptor, such as django's cached_property, unless what it makes of the def is a method again. Those of the
