@@ -315,9 +315,7 @@ def ends_of_loops():
         return
     debugged = Debugged(COROUTINES)
     from debugserver import CatchInfo
-    prints = CatchInfo("main")
-    prints.mod_name = "*"
-    debugged.tracer.set_exc_catch_info_list([prints])
+    debugged.tracer.set_exc_catch_info_list([CatchInfo("main", "*")])
     same(debugged.run(), [])
 
 
