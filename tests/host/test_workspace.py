@@ -281,6 +281,16 @@ def test_a_question_waits_only_for_those_who_teach_what_it_asks(open_workspace):
         sweepplanner._DbgSetScanHook(None)
 
 
+def test_what_was_offered_stays_at_each_key_behind_a_save_of_a_module_between(open_workspace):
+    w = open_workspace({"hub.py": "from kit import K\nimport os\n", "kit.py": "class K: pass\nK().x\n",
+                        "main.py": "from hub import K\nK().taught = 1\n"})
+    offered = ["taught" in w.Complete("kit.py", 2, 4)]
+    w.Edit("hub.py", "from kit import K\n")
+    w.Save("hub.py")
+    offered += ["taught" in w.Complete("kit.py", 2, 4) for _ in range(3)]
+    assert all(offered)
+
+
 HUB = """\
 def f(a):
     b = a

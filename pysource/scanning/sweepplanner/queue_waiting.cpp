@@ -95,6 +95,10 @@ void _CScanQueue::AddItemWaitingForPrimaryScan(const ScanItem& item, const py::S
   for (Location loc : needed_locs) EntryFor(_fWaitingKeysByNeededLoc, loc).Add(key);
 }
 
+bool _CScanQueue::WaitsForPrimaryScan(const py::Ref<CScope>& scope, const String& scan_name) const {
+  return _fItemsWaitingForPrimary.Contains(WaitingKey(LocOf(scope), scope->name, scan_name));
+}
+
 bool _CScanQueue::ReleaseItemsWaitingForPrimaryScan(const LocationList& scanned_locs) {
   if (_fItemsWaitingForPrimary.empty()) return false;
   std::vector<ScanItem> released;

@@ -36,8 +36,9 @@ void CSweepPlanner::DoScans(double end_time) {
 }
 
 // What edits have left to be scanned in visible documents, but no whole files: those would use up a question's time.
-// Then the derived scans of the scopes that the question asks for. A scan that fails is counted and reported, as in the
-// main loop, and the question is answered without it.
+// Then the derived scans of the scopes that the question asks for, but for those that wait for a primary scan: run again
+// before it, they would end without what it brings. A scan that fails is counted and reported, as in the main loop, and
+// the question is answered without it.
 void CSweepPlanner::DoUrgentScans(double end_time, const ScopeList& asked_for, bool primary_only) {
   try {
     std::vector<ScanItem> items;  // of one scan name, the primary ones first
@@ -45,7 +46,9 @@ void CSweepPlanner::DoUrgentScans(double end_time, const ScopeList& asked_for, b
       if (primary_only && items.front().scan_name() != PrimaryScanName()) return;
       if (!DoInTime(items, end_time)) return;
     }
-    for (const py::Ref<CScope>& scope : asked_for) items.emplace_back(scope, DerivedScanName(), std::nullopt);
+    for (const py::Ref<CScope>& scope : asked_for)
+      if (!Queue()->WaitsForPrimaryScan(scope, DerivedScanName()))
+        items.emplace_back(scope, DerivedScanName(), std::nullopt);
     DoInTime(items, end_time);
   } catch (...) {
     py::Error error = CaughtError();

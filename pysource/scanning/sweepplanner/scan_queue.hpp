@@ -133,6 +133,7 @@ class _CScanQueue : public CDestroyable {
   // for the primary scans of other files. Releasing tells whether any item went back.
   virtual void AddItemWaitingForPrimaryScan(const ScanItem& item, const py::SetOf<Location>& needed_locs,
                                             double give_up_time);
+  bool WaitsForPrimaryScan(const py::Ref<CScope>& scope, const String& scan_name) const;
   virtual bool ReleaseItemsWaitingForPrimaryScan(const LocationList& scanned_locs);
   virtual bool ReleaseExpiredItemsWaitingForPrimaryScan(double now);
   virtual void DiscardItemsWaitingForPrimaryScan(const LocationList& own_locs);
