@@ -67,6 +67,7 @@ class Definitions {
     for (const Answer& single : classes_and_defs_) {
       if (stub_imports && !IsInStub(single)) continue;
       if (single->IsClass()) found_.Add(single);
+      else if (Answers type = TypeHiddenBy(single); !type.empty()) found_.Add(type);
       else engine_._AddResolvedsForDefInfoBytes(found_, single, as_attrib_, &scope_, ctx_);
     }
     if (!stub_defines)
@@ -95,6 +96,14 @@ class Definitions {
     if (!AfterPrefix(single.Text()).empty()) py::Raise(PyExc_NotImplementedError);
     ScopeName instance = GetInstanceNameForClass(single.scope->LeafName(true, true));
     engine_._AddResolvedsForInstanceName(found_, single.scope->Parent().For("ExprIn").ExprIn(instance), ctx_);
+  }
+
+  // The `dict` of `def fields(self) -> dict[str, int]` isn't the method that its class has under that name, too.
+  Answers TypeHiddenBy(const Answer& def) {
+    if (def->scope->IsTopLevelModule() || !ScopeNameOps().IsDefLinePseudoName(scope_.name)) return {};
+    Answers outside = engine_.Resolve(scope_.ModuleScope()->ExprIn(name_), ctx_);
+    outside.RemoveIf([](const Answer& single) { return !single->IsClass(); });
+    return outside;
   }
 
   Answer AsGenericAlias() {
