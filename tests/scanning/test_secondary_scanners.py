@@ -58,6 +58,14 @@ def test_a_scan_that_waited_in_vain_has_to_run_again(open_workspace):
     assert (w.Location("lib.py"), main.loc) in mgr.fFactVault.GetOwed()
 
 
+def test_a_scan_begins_anew_when_a_module_changes_in_which_it_sets_something(open_workspace):
+    w = open_workspace({"p/conn.py": "", "patch.py": "from p import conn\nconn.A = 1\n"})
+    scanner = blockreader.CSingleScopeSecondaryScanner(w.fManager.fInfoCache.GetBlockFacts(scope(w, "patch.py")), None)
+    scanner.Scan(math.inf)
+    assert scanner.DependsOnLocs({w.Location("p/conn.py")})
+    scanner.destroy()
+
+
 @pytest.mark.parametrize("how", ["edited", "written", "deleted", "written while closed"])
 def test_a_fact_goes_with_the_call_that_taught_it(open_workspace, tmp_path, how):
     w = open_workspace({"main.py": MAIN, "lib.py": LIB})

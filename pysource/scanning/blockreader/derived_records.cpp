@@ -95,7 +95,7 @@ void CSingleScopeSecondaryScanner::_SaveDerivedInfoDict() {
     if (derived.For("type_equivs").type_equivs.empty() && derived->inst_type_equivs.empty()) continue;
     derived->FinishedBuilding();
     learned.push_back(derived);
-    NoteFileRead(target->loc);  // which takes no reading where a module is only given an attribute
+    NoteFileRead(target->loc);  // a module that is only given an attribute isn't read for it
   }
   // Also without any: that is what drops the records of the scan before.
   Cache().AddBlockFactsListForSingleScan(fScope, fScanName, learned, !learned.empty());

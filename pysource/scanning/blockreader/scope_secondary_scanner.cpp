@@ -186,7 +186,10 @@ std::optional<Answers> CSingleScopeSecondaryScanner::_ResolveInThisScope(std::st
 
 bool CSingleScopeSecondaryScanner::DependsOnLocs(LocationContainer locs, Location skip_loc) {
   std::vector<ScopeSet> read;
-  for (auto [target, derived] : fDerivedInfoDict) read.push_back(derived.For("scopes_seen").scopes_seen.Get());
+  for (auto [target, derived] : fDerivedInfoDict) {
+    read.push_back(derived.For("scopes_seen").scopes_seen.Get());
+    read.back().Add(target);  // its record is that of one version of its file
+  }
   for (const auto& [called, memo] : _fCalledMemo) read.push_back(memo->scopes_seen);
   for (const ScopeSet& scopes : read)
     for (const py::Ref<CScope>& scope : scopes)
