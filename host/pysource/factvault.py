@@ -83,8 +83,6 @@ class CFactVault(CDestroyable):
         self.fReadings = readings.CReadings(self, mgr)
         self._fIds, self._fLocs = {}, {}
         self._fDataVersion = self._fLastStamp = None  # when we last looked for others' writes
-        self._fMustTell = False  # other processes of modules that came or went, by the rows of their folders
-        self._fModulesTold = None  # the stamp that these rows were last given
         self.fNextTry = self._fSharingFrom = 0.0
         self._fCommitWaits = self._fUncommitted = False
 
@@ -167,6 +165,10 @@ class CFactVault(CDestroyable):
             row = self._ReadFileRow(loc)
             self._fIds[loc] = row.id or self._WriteFileRow(row).id
         return self._fIds[loc]
+
+    def Stamp(self, loc, stamp):
+        """Within a transaction."""
+        self._WriteFileRow(self._ReadFileRow(loc)._replace(stamp=stamp))
 
     def GetLoc(self, file_id):
         if file_id not in self._fLocs:
@@ -318,7 +320,7 @@ class CFactVault(CDestroyable):
             connection.execute("SAVEPOINT write")
             stamp, views = self._GetLastStamp() + 1, {}
             self._CarryOutDeletions(stamp, views)
-            self.fReadings.WriteWhatWaits()
+            self.fReadings.WriteWhatWaits(stamp)
             yield stamp, views
             connection.execute("RELEASE write")
         except BaseException:
@@ -330,19 +332,17 @@ class CFactVault(CDestroyable):
             if not self._fCommitWaits:
                 connection.commit()
         self._fUncommitted = self._fCommitWaits
-        self._ForgetWhatWaits()
+        self._ForgetWhatWaits(stamp)
         self._fViews.update(views)
 
-    def _ForgetWhatWaits(self):
+    def _ForgetWhatWaits(self, stamp=None):
         self._fDeletions.clear()
-        self.fReadings.ForgetWhatWaits()
+        self.fReadings.ForgetWhatWaits(stamp)
 
     @_NeverFailing(lambda: None)
     def Flush(self):
         """Writes what waits."""
-        if self._fMustTell:
-            self._TellOfModules()
-        elif self._fDeletions or self.fReadings.IsWaiting():
+        if self._fDeletions or self.fReadings.IsWaiting():
             with self._Transaction():
                 pass
 
@@ -454,17 +454,8 @@ class CFactVault(CDestroyable):
 
     def NoteModules(self, locations):
         """Modules that came or went."""
-        for loc in locations:
-            self.fReadings.NoteModule(loc)
+        self.fReadings.NoteModules(locations)
         self.ClearInfoForFiles([loc for loc in locations if not loc.DoesResourceExist()])
-        self._fMustTell = True
-        self.Flush()
-
-    def _TellOfModules(self):
-        with self._Transaction() as (stamp, _):
-            for loc in self.fReadings.fOwnFolders:
-                self._WriteFileRow(self._ReadFileRow(loc)._replace(stamp=stamp))
-        self._fMustTell, self._fModulesTold = False, stamp
 
     def DeleteProjectDataForFiles(self, locations, project_locs):
         """No record belongs to a project."""
@@ -487,7 +478,6 @@ class CFactVault(CDestroyable):
         version = self.Execute("PRAGMA data_version").fetchone()[0]
         if version == self._fDataVersion or self._fFile.fPath == factfile.kInMemory:
             return
-        factory = self._fMgr.fAnalysisFactory
         if self._fDataVersion is not None:
             self._fSharingFrom = max(self._fSharingFrom, time.monotonic() + kCompanyLasts)
         for row in self.Execute(f"SELECT {kFileColumns} FROM file WHERE stamp > ?", self._fLastStamp or 0).fetchall():
@@ -495,10 +485,7 @@ class CFactVault(CDestroyable):
             loc = _LocationOf(row)
             if loc in self._fViews and self._fViews[loc].stamp != row.stamp:
                 self._fOutdated.add(loc)
-            if loc in self.fReadings.fOwnFolders:
-                self.fMissesModules |= row.stamp != self._fModulesTold
-            elif row.scans_done is not None and factory.IsOwnFile(loc):
-                self.fMissesModules |= not factory.IsKnown(loc)
+            self.fMissesModules |= self.fReadings.TellsOfModules(loc, row)
             self._fLastStamp = max(self._fLastStamp or 0, row.stamp)
         self._fDataVersion = version
 

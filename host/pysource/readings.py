@@ -18,8 +18,10 @@ class CReadings:
         self._fRead = {}  # (reader, whether all of it was scanned) -> {location: the time that it had}
         self._fChanged = []  # the URLs of what readers will find changed
         self._fScannedHere = set()  # readers
+        self._fMustTell = False  # other processes of modules that came or went, by the rows of the own folders
+        self._fTold = None  # the stamp that these rows were last given
         own_folders = mgr.fPyConfig.fProjectDir, *mgr.fPyConfig.fPythonPathDirs
-        self.fOwnFolders = [location.CreateFromFilename(path) for path in own_folders]
+        self._fOwnFolders = [location.CreateFromFilename(path) for path in own_folders]
 
     def NoteRead(self, reader, times, imports, whole_file):
         """Derived scans of this file have read others, when they were of these times, and followed imports of these names.
@@ -28,33 +30,48 @@ class CReadings:
         """
         names = {part for import_name in imports for part in import_name.split(".")} - {""}
         modules = {location.CreateFromUrl(_GetModuleUrl(folder.fUrl, location.Escape(name))): 0.0
-                   for folder in self.fOwnFolders for name in names}
+                   for folder in self._fOwnFolders for name in names}
         itself = {reader: self._fMgr.fInfoCache.GetDiskModTimeUsed(reader)}
         self._fRead[reader, whole_file] = self._fRead.get((reader, whole_file), {}) | times | modules | itself
 
     def NoteChanged(self, loc):
         self._fChanged.append(loc.fUrl)
 
-    def NoteModule(self, loc):
-        """One that came or went."""
-        self._fChanged += _GetTraces(loc)
+    def NoteModules(self, locations):
+        """Those that came or went."""
+        for loc in locations:
+            self._fChanged += _GetTraces(loc)
+        self._fMustTell = True
+
+    def TellsOfModules(self, loc, row):
+        """Whether another process that has written this row knows of one that came or went, and we don't."""
+        factory = self._fMgr.fAnalysisFactory
+        if loc in self._fOwnFolders:
+            return row.stamp != self._fTold
+        return row.scans_done is not None and factory.IsOwnFile(loc) and not factory.IsKnown(loc)
 
     def IsWaiting(self):
-        return bool(self._fRead or self._fChanged)
+        return bool(self._fRead or self._fChanged or self._fMustTell)
 
-    def ForgetWhatWaits(self):
+    def ForgetWhatWaits(self, stamp):
+        """It is written, with this stamp, or lost."""
         self._fRead.clear()
         self._fChanged.clear()
+        if stamp and self._fMustTell:
+            self._fMustTell, self._fTold = False, stamp
 
     # ---- within a transaction
 
-    def WriteWhatWaits(self):
+    def WriteWhatWaits(self, stamp):
         for (reader, whole_file), times in self._fRead.items():
             self._WriteRead(reader, times, whole_file)
             if whole_file:
                 self._fScannedHere.add(reader)
         for url in self._fChanged:
             self._OweReaders([url])
+        if self._fMustTell:
+            for folder in self._fOwnFolders:
+                self._fVault.Stamp(folder, stamp)
 
     def _WriteRead(self, reader, times, whole_file):
         reader_id = self._fVault.GetId(reader)
