@@ -400,6 +400,7 @@ class CFactVault(CDestroyable):
             for loc, row in rows.items():
                 row = self._DropVersion(loc, row, loc.GetLastModificationTime())
                 if not loc.DoesResourceExist():
+                    self.Execute("DELETE FROM record WHERE file = ?", row.id)
                     self.fReadings.ForgetReader(row.id)
                     row = row._replace(scans_done=None)
                 views[loc] = self._WriteFileRow(row._replace(stamp=stamp))
@@ -411,8 +412,12 @@ class CFactVault(CDestroyable):
             self.ClearInfoForFiles([loc])
 
     def _DropVersion(self, loc, row, present):
-        """Also of what other files taught it. They count as scanned, so they owe that unless they have read the present one."""
-        self.Execute("DELETE FROM record WHERE file = ? AND data IS NOT NULL", row.id)
+        """What other files taught it is lost: they count as scanned, and some of them know it only from still others.
+
+        And who has read another version than the present one has to read that.
+        """
+        self.Execute("DELETE FROM record WHERE file = ? AND scanned_file = file AND data IS NOT NULL", row.id)
+        self.Execute(f"{kLose} WHERE file = ? AND data IS NOT NULL", row.id)
         self.fReadings.NoteNewVersion(loc, None if row.mtime == present else present, is_new=row.scans_done is None)
         return row._replace(mtime=None, scans_done=row.scans_done and "", eol=None, tokens=None)
 

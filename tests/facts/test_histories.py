@@ -80,6 +80,17 @@ def test_calls_teach_what_is_defined_after_their_scan(open_workspace, tmp_path, 
     assert w.Resolve("lib.py", 2, "a") == INT
 
 
+def test_what_a_chain_of_calls_teaches_comes_back_when_two_of_its_files_change(open_workspace):
+    files = {
+        "app.py": "import lib, make\ndef view():\n    return lib.Reply()\nmake.wrap(view)\n",
+        "lib.py": "class Reply:\n    def then(self, callback):\n        callback(self)\n",
+        "make.py": "def wrap(view):\n    def finish(reply):\n        def callback(r):\n            r\n        reply.then(callback)\n"
+                   "    def wrapper():\n        reply = view()\n        finish(reply)\n"}
+    open_workspace(files)
+    w = open_workspace({name: files[name] + "pass\n" for name in ("lib.py", "make.py")})
+    assert w.Resolve("make.py", 4, "r") == [("instance", "lib", "Reply")]
+
+
 def test_callers_teach_a_module_that_was_away_for_a_while(open_workspace, tmp_path):
     w = open_workspace({"lib.py": CALLEE, "main.py": "import lib\nlib.f(1)\n"})
     (tmp_path / "lib.py").unlink()
