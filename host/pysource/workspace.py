@@ -18,6 +18,7 @@ from vexabase import location, timeout
 
 kInteractivePriority = 1
 kSecondsForScans = 0.05  # that a question spends on what edits have left to be scanned
+kMaxTeachers = 40  # for whose scans a question waits; there is no time for more of them
 kSecondsForSave = 0.2  # in which it becomes known whether other files will see a difference
 kMaxStalls = 100  # how often the scan loop may stop with work left, before Settle gives up
 
@@ -341,7 +342,8 @@ class CWorkspace:
             with question:
                 found = answer(question)
             missed_before, missing = missing, self._fRescans.FindTeachers(question.fScopesSeen)
-            if in_header or missing in ([], missed_before) or 2 * time.time() - start > give_up:  # it would take as long again
+            takes_too_long = len(missing) > kMaxTeachers or 2 * time.time() - start > give_up  # to answer again
+            if in_header or takes_too_long or missing in ([], missed_before):
                 self.fIncomplete = question.fIncomplete
                 return found
 
