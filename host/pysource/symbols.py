@@ -118,16 +118,16 @@ class CSymbolIndex(CDestroyable):
         return stored | packed
 
     def _Pack(self, loc):
-        """What CStoredSymbols takes; None if a record is damaged: the cache, when it is asked, has that scanned again."""
+        """What CStoredSymbols takes; None if a record can't be read, or is damaged: the cache has that scanned again."""
         mgr, vault, mtime = self._fMgr, self._fMgr.fFactVault, self._fMgr.fInfoCache.GetDiskMTime(loc)
-        names, taught = (set(vault.ReadScopeNames(loc, scan, mtime)[0]) for scan in (mgr.fPrimaryScanName, mgr.fDerivedScanName))
+        names, names_told = (set(vault.ReadScopeNames(loc, scan, mtime)[0]) for scan in (mgr.fPrimaryScanName, mgr.fDerivedScanName))
         classes = {name[:-1] for name in names if name.endswith(":")}
         parents = {"", *(name.rpartition(".")[0] for name in names)}
         # An instance has the names of its class and what the methods set. So of the defs only those with others in them matter.
         own = self._ReadFacts(loc, mtime, mgr.fPrimaryScanName, [
             name for name in names - classes if name.endswith(":") or name in parents])
-        others = self._ReadFacts(loc, mtime, mgr.fDerivedScanName, taught & (classes | {""}))
-        if None in (facts for _, facts in own + others):
+        others = self._ReadFacts(loc, mtime, mgr.fDerivedScanName, names_told & (classes | {""}))
+        if not own or None in (facts for _, facts in own + others):
             return None
         names_of = self._CollectNames(own)
         taught = {scope.name + " " for scope, facts in others

@@ -429,6 +429,14 @@ def test_a_reopened_project_is_searched_without_asking_the_facts_of_each_file(op
     assert search(w) == search(open_workspace(database=":memory:"))
 
 
+def test_a_file_whose_facts_cant_be_read_isnt_stored_without_symbols(open_workspace, monkeypatch):
+    w = open_workspace({"main.py": "x_1 = 1\n"})
+    with monkeypatch.context() as unreadable:
+        unreadable.setattr(w.fManager.fFactVault, "ReadScopeDataRecords", lambda *args: [])
+        assert len(w.Search("x_")) == 1
+    assert len(open_workspace().Search("x_")) == 1
+
+
 def test_symbols_are_stored_in_idle_moments(open_workspace, monkeypatch):
     w = open_workspace({f"m{i}.py": f"x{i} = 1\n" for i in range(25)})
     while w.Step():

@@ -151,7 +151,7 @@ class CSweepPlanner : public CDestroyable {
 
   // ---- scan_loop.cpp
   virtual void DoScans(double end_time);
-  void DoUrgentScans(double end_time, const ScopeList& asked_for, bool primary_only);  // for a question right behind an edit
+  void DoUrgentScans(double end_time, const ScopeList& asked_for, bool primary_only);  // for a question
   virtual ScanState _DoSingleScan(const ScanItem& item, double end_time);
   virtual bool _RecordScanFailure(const ScanItem& item);  // true: the scan is given up
 
