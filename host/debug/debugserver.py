@@ -103,11 +103,12 @@ def others_run():
     return any(not thread.daemon for thread in threading.enumerate() if thread is not threading.current_thread())
 
 
-def with_farewell(thread):
+def with_farewell(thread, run=bootstrap_inner, farewell=runwatch.thread_exiting):
+    """In Python 2 the interpreter can end, and clear all modules, while a thread is on its last lines."""
     try:
-        bootstrap_inner(thread)
+        run(thread)
     finally:
-        runwatch.thread_exiting()
+        farewell()
 
 
 def checksum(path):

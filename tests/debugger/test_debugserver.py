@@ -69,6 +69,21 @@ def work():
     a = 1  # stop
 threading.Thread(target=work).start()
 """, ["line"]),
+    "a thread that is on its last lines when Python 2 clears all modules": ("""import sys, threading, time
+get_ident = getattr(threading, "get_ident", None) or threading._get_ident
+class Last(object):
+    def __del__(self, sleep=time.sleep): sleep(0.4)
+class Lock(object):
+    lock, main = threading.Lock(), get_ident()
+    def __enter__(self): self.lock.acquire()
+    def __exit__(self, *_):
+        late, sleep = get_ident() != self.main, time.sleep
+        self.lock.release()
+        late and sleep(0.2)
+threading._active_limbo_lock = Lock()
+threading.Thread(target=int).start()
+sys.modules["last"] = Last()
+""", []),
     "Ctrl-C that nobody catches": ("""import os, signal
 signal.signal(signal.SIGINT, signal.default_int_handler)
 os.kill(os.getpid(), signal.SIGINT)
