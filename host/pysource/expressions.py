@@ -19,6 +19,8 @@ def ForEngine(tokens):
     """Their text; "" for what is no expression and would be taken for the engine's own notation."""
     if not tokens or tokens[0] in (".", "...", ":", ":=") or ";" in tokens:
         return ""
+    if kOpeningQuotes.match(tokens[-1]) and not _IsClosed(tokens[-1]):
+        return ""
     if any(tokens[i + 1:i + 3] == ["[", "]"] and _EndsOperand(tokens[i]) for i in range(len(tokens) - 2)):
         return ""
     if tokens[:3] == ["(", ")", "."]:

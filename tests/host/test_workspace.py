@@ -46,9 +46,9 @@ def test_a_bad_question_is_one_error_and_the_next_is_answered(open_workspace, tm
     (tmp_path / "log.py").symlink_to("/proc/kmsg")
     with open(tmp_path / "huge.py", "w") as file:
         file.truncate(1 << 42)
-    w = open_workspace({"main.py": "import pipe, binary, knot, folder, odd\nx = odd.s\n", "binary.py": bytes(range(256)),
-                        "odd.py": b"# coding: nonsense\ns = '\xff'\n", "notes.txt": "", os.fsdecode(b"\xff.py"): "y = 1\n",
-                        os.fsdecode(b"\xfe%FF/__init__.py"): "class y2: pass\n"})
+    w = open_workspace({"main.py": "import pipe, binary, knot, folder, odd\nx = odd.s\ntype Box[T] = list[T]",
+                        "odd.py": b"# coding: nonsense\ns = '\xff'\n", "binary.py": bytes(range(256)), "notes.txt": "",
+                        os.fsdecode(b"\xff.py"): "y = 1\n", os.fsdecode(b"\xfe%FF/__init__.py"): "class y2: pass\n"})
     for ask, error, named in [
             (lambda: w.Resolve("gone.py", 1, "x"), FileNotFoundError, "gone.py"),
             (lambda: w.Save("gone.py"), FileNotFoundError, "gone.py"),
@@ -67,7 +67,8 @@ def test_a_bad_question_is_one_error_and_the_next_is_answered(open_workspace, tm
         with pytest.raises(error, match=named):
             ask()
         assert what(w, "main.py", 2, "x") == "str"
-    assert [w.Resolve("main.py", 2, text) for text in ("", ".x", ":tint|0|:", "x[]", "x +", ")", "# c", "\0", "\ud800")] == 9 * [[]]
+    for text in ("", ".x", ":tint|0|:", "x[]", "x +", ")", "# c", "\0", "\ud800", "Box[x]'[:1]"):
+        assert w.Resolve("main.py", 2, text) == []
     assert [(name, what(w, path, 1, name)) for name, _, path in w.Search("y")] == [("y", "int"), ("y2", "y2")]
 
 
