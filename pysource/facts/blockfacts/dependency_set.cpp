@@ -7,24 +7,25 @@
 namespace {
 
 constexpr Py_ssize_t kMaxCanonicalItems = 1 << 15;
-constexpr size_t kLongestStride = 32;  // up to which walking is quicker than a binary search
-py::Variable gCanonicalItems;          // dict: item -> the first equal one
+constexpr size_t kLongestStride = 8;  // up to which walking is quicker than a binary search
+py::Variable gCanonicalItems;         // dict: item -> the first equal one
 
 bool LiesBefore(const py::Object& a, PyObject* b) { return std::less<>()(a.get(), b); }
 
 size_t HashPart(PyObject* item) { return absl::Hash<PyObject*>()(item); }
 
-size_t CountMissing(std::span<const py::Object> wanted, std::span<const py::Object> among) {
-  size_t missing = 0;
-  auto at = among.begin();
-  const bool in_strides = among.size() > kLongestStride * wanted.size();
-  for (const py::Object& item : wanted) {
-    if (in_strides) at = std::lower_bound(at, among.end(), item.get(), LiesBefore);
-    while (at != among.end() && LiesBefore(*at, item.get())) ++at;
-    if (at != among.end() && at->get() == item.get()) ++at;
-    else ++missing;
+size_t CountCommon(std::span<const py::Object> some, std::span<const py::Object> others) {
+  if (some.size() > others.size()) std::swap(some, others);
+  size_t common = 0;
+  auto at = others.begin();
+  const bool in_strides = others.size() > kLongestStride * some.size();
+  for (const py::Object& item : some) {
+    if (in_strides) at = std::lower_bound(at, others.end(), item.get(), LiesBefore);
+    while (at != others.end() && LiesBefore(*at, item.get())) ++at;
+    if (at == others.end()) break;
+    common += at->get() == item.get();
   }
-  return missing;
+  return common;
 }
 
 }  // namespace
@@ -85,7 +86,7 @@ void IdentitySet::Insert(const py::Object& item) {
 void IdentitySet::Unite(const IdentitySet& other) {
   if (!other.body_ || body_ == other.body_) return;
   size_t mine = size(), theirs = other.size();
-  size_t missing = body_ ? CountMissing(other.body_->items, body_->items) : theirs;
+  size_t missing = theirs - (body_ ? CountCommon(other.body_->items, body_->items) : 0);
   if (missing == 0) return;
   if (mine + missing == theirs) return void(*this = other);
 

@@ -5,6 +5,7 @@
 
 #include "binding/by_name.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
+#include "pysource/records/namefacts/fully_scoped_name.hpp"
 
 namespace {
 
@@ -18,6 +19,7 @@ Py_hash_t HashOfPair(PyObject* first, PyObject* second) {
   return Py_hash_t(std::rotl(size_t(py::Hash(first)), 17) ^ size_t(py::Hash(second)));
 }
 Py_hash_t HashOfKey(PyObject* key) {
+  if (auto* term = py::NativeOrNull<CFullyScopedName>(key)) return Py_hash_t(HashOf(Term(term)));
   return IsPair(key) ? HashOfPair(PyTuple_GET_ITEM(key, 0), PyTuple_GET_ITEM(key, 1)) : py::Hash(key);
 }
 

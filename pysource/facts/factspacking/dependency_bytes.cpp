@@ -51,13 +51,15 @@ struct FileEntry {
 
 std::map<FileId, FileEntry> GroupByFile(const ScopesSeen& scopes, const py::Object& dep_mtimes, const FileIds& ids) {
   std::map<FileId, FileEntry> files;
+  absl::flat_hash_map<Location, FileEntry*> known;
   for (py::Ref<CScope> scope : scopes) {
-    auto [file, is_new] = files.try_emplace(ids.IdOf(scope->loc));
-    if (is_new) {
-      py::Object mtime = py::Ask<"get">(dep_mtimes, scope->loc, file->second.mtime);
-      file->second.mtime = py::As<double>(py::Object::Take(PyNumber_Float(mtime.get())));
+    FileEntry*& file = known[scope->loc];
+    if (!file) {
+      file = &files[ids.IdOf(scope->loc)];
+      py::Object mtime = py::Ask<"get">(dep_mtimes, scope->loc, file->mtime);
+      file->mtime = py::As<double>(py::Object::Take(PyNumber_Float(mtime.get())));
     }
-    file->second.names.push_back(scope->name);
+    file->names.push_back(scope->name);
   }
   for (auto& [id, file] : files) std::sort(file.names.begin(), file.names.end());
   return files;

@@ -35,11 +35,6 @@ class Planner {
   py::Object planner_;
 };
 
-bool AwaitsInspection(const Location& loc) {
-  return py::Ask<"IsAsyncInspectLocation", bool>(py::Loaded<"vexabase.location">(), loc) &&
-         py::Attr<"fInspectTime", double>(loc) <= 0;
-}
-
 // One reading of one unspecialized scope.
 struct FactsReading {
   CDeduceCoreImpl& engine;
@@ -112,7 +107,7 @@ Facts CDeduceCoreImpl::GetBlockFacts(CScope& asked, CInferContext& ctx, bool pri
   ScopeName specialized_name = asked.IsSpecialized() ? asked.name : ScopeName();
   py::Ref<CScope> scope = asked.Unspecialized();
   ctx.AddScopeToScopesSeen(scope);  // also when it has no facts: it may get some
-  if (AwaitsInspection(scope->loc)) return {};
+  if (Places().AwaitsInspection(scope->loc)) return {};
 
   Facts facts = FactsReading{*this, scope, primary_only, ctx}.Read();
   if (!facts && Typing().IsSpecialFormName(*scope)) facts = Typing().GetSpecialFormInfo(*scope);

@@ -1,7 +1,19 @@
 // What a single location is, and which others make up a module with it.
 #include "binding/by_name.hpp"
+#include "pysource/records/namefacts/location_prefixes.hpp"
 #include "pysource/records/placestash/answers.hpp"
 #include "pysource/records/placestash/placestash.hpp"
+
+Location CPlaceStash::LocationOfUrl(const InfoBytes& encoded_url) {
+  return Remembered(location_of_url_, encoded_url, [&] { return CreateFromUrl(encoded_url); });
+}
+
+bool CPlaceStash::AwaitsInspection(const Location& loc) {
+  const bool is_inspected = Remembered(is_inspected_, loc, [&] {
+    return py::Ask<"IsAsyncInspectLocation", bool>(py::Loaded<"vexabase.location">(), loc);
+  });
+  return is_inspected && py::Attr<"fInspectTime", double>(loc) <= 0;
+}
 
 bool CPlaceStash::IsPyiLocation(const Location& loc) {
   return Remembered(_fIsPyiPlaceStash, loc, [&] {

@@ -22,11 +22,11 @@ void CPlaceStash::Clear() {
   auto renew = []<class... T>(T&... containers) { ((containers = T::New()), ...); };
   forget(_fBuiltinLoc, _fBuiltinScope, _fAllBuiltinLocs, _fTypingLoc, _fTypingPyiLoc, _fAllTypingLocs, _fPyiTypingLocs,
          _fTypesLoc, _fAllTypesLocs);
-  renew(_fTypesClassScopeCache, _fIsPyiPlaceStash, _fIsTypeshedPyiCache, _fImportNameForLoc, _fPrimaryLocForImportName,
-        _fImportNamesInPackageCache, _fImplicitPackageInfoCache, _fResolvedImportInModuleCache,
-        _fResolvedImportNameCache, _fPkgLocForModLoc, _fPrimaryPlaceStash, _fSecondaryLocationsCache,
-        _fIsStdlibModuleCache, _fIsSitePackagesModuleCache, _fBuiltinTypeInstanceSingleResolvedCache,
-        fAllStringSingleResolveds);
+  renew(_fTypesClassScopeCache, location_of_url_, is_inspected_, _fIsPyiPlaceStash, _fIsTypeshedPyiCache,
+        _fImportNameForLoc, _fPrimaryLocForImportName, _fImportNamesInPackageCache, _fImplicitPackageInfoCache,
+        _fResolvedImportInModuleCache, _fResolvedImportNameCache, _fPkgLocForModLoc, _fPrimaryPlaceStash,
+        _fSecondaryLocationsCache, _fIsStdlibModuleCache, _fIsSitePackagesModuleCache,
+        _fBuiltinTypeInstanceSingleResolvedCache, fAllStringSingleResolveds);
   forget(fBytesSingleResolved, fStrSingleResolved, fUnicodeSingleResolved, fNoneTypedLiteralSingle, fNoneInstanceSingle,
          fNoneClassSingle, _fPythonVersionTriple, _fPropertyClassScopes);
 }

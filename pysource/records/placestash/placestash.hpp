@@ -58,6 +58,8 @@ class CPlaceStash final : public CDestroyable {
   py::SetOf<py::Ref<CScope>> GetKnownPropertyClassScopes();         // property and its likes
 
   // ---- what a location is
+  Location LocationOfUrl(const InfoBytes& encoded_url);  // as it stands in records
+  bool AwaitsInspection(const Location& loc);            // nothing of it can be read yet
   bool IsPyiLocation(const Location& loc);
   bool IsTypeshedPyi(const Location& loc);
   bool IsStdlibModule(const Location& loc);
@@ -112,7 +114,8 @@ class CPlaceStash final : public CDestroyable {
   py::DictOf<String, Answer> _fBuiltinTypeInstanceSingleResolvedCache;
   py::SetOf<py::Ref<CScope>> _fPropertyClassScopes;
 
-  py::DictOf<Location, bool> _fIsPyiPlaceStash, _fIsTypeshedPyiCache, _fIsStdlibModuleCache,
+  py::DictOf<InfoBytes, Location> location_of_url_;
+  py::DictOf<Location, bool> is_inspected_, _fIsPyiPlaceStash, _fIsTypeshedPyiCache, _fIsStdlibModuleCache,
       _fIsSitePackagesModuleCache;
   py::DictOf<Location, Location> _fPrimaryPlaceStash;
   py::DictOf<Location, py::ListOf<Location>> _fSecondaryLocationsCache;
@@ -132,10 +135,11 @@ class CPlaceStash final : public CDestroyable {
                fUnicodeSingleResolved, fAllStringSingleResolveds, fNoneTypedLiteralSingle, fNoneInstanceSingle,
                fNoneClassSingle, _fBuiltinLoc, _fTypingLoc, _fTypingPyiLoc, _fTypesLoc, _fBuiltinScope,
                _fAllBuiltinLocs, _fAllTypingLocs, _fPyiTypingLocs, _fAllTypesLocs, _fTypesClassScopeCache,
-               _fBuiltinTypeInstanceSingleResolvedCache, _fPropertyClassScopes, _fIsPyiPlaceStash, _fIsTypeshedPyiCache,
-               _fIsStdlibModuleCache, _fIsSitePackagesModuleCache, _fPrimaryPlaceStash, _fSecondaryLocationsCache,
-               _fPythonVersionTriple, _fImportNameForLoc, _fPrimaryLocForImportName, _fResolvedImportInModuleCache,
-               _fResolvedImportNameCache, _fPkgLocForModLoc, _fImportNamesInPackageCache, _fImplicitPackageInfoCache)
+               _fBuiltinTypeInstanceSingleResolvedCache, _fPropertyClassScopes, location_of_url_, is_inspected_,
+               _fIsPyiPlaceStash, _fIsTypeshedPyiCache, _fIsStdlibModuleCache, _fIsSitePackagesModuleCache,
+               _fPrimaryPlaceStash, _fSecondaryLocationsCache, _fPythonVersionTriple, _fImportNameForLoc,
+               _fPrimaryLocForImportName, _fResolvedImportInModuleCache, _fResolvedImportNameCache, _fPkgLocForModLoc,
+               _fImportNamesInPackageCache, _fImplicitPackageInfoCache)
 };
 
 // The analysis manager's. While there is none, one that knows nothing and is nobody's to destroy.

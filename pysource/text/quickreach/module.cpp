@@ -1,10 +1,17 @@
+#include <chrono>
+
 #include "binding/by_name.hpp"
 #include "pysource/text/quickreach/quickreach.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 
 static py::Variable gTimeFunc;
+static py::Variable gSystemTime;  // time.time: it is asked for so often that the clock is then read directly
 
-double GetNowTime() { return py::Convert<double>::From(py::Call(gTimeFunc.get()).get(), ""); }
+double GetNowTime() {
+  if (gTimeFunc.get() == gSystemTime.get()) [[likely]]
+    return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count();
+  return py::Convert<double>::From(py::Call(gTimeFunc.get()).get(), "");
+}
 
 // ---- logical lines
 
@@ -117,7 +124,9 @@ static void Start(py::Module& m) {
 
   for (const char* used : {"pysource.textkit", "pysource.codelexer"}) py::Import(used);
   m.Import("", {"time"});
-  gTimeFunc = py::Attr<"time">(py::Import("time"));
+  py::Object time = py::Attr<"time">(py::Import("time"));
+  gSystemTime = time;
+  gTimeFunc = time;
 }
 
 PY_MODULE(pysource, _quickreach, Start)
