@@ -37,12 +37,10 @@ class CScopeDependantCache final : public py::Instance {
   struct Circumstances {
     py::Object reason;  // why the result is incomplete
     ImportSet imports;
-    int room = 0;             // how many more terms its asker could have looked for
-    bool is_tangled = false;  // functions that call in circles have a part in it
+    int room = 0;  // how many more terms its asker could have looked for
 
     friend bool operator==(const Circumstances& a, const Circumstances& b) {
-      return a.reason.get() == b.reason.get() && a.imports == b.imports && a.room == b.room &&
-             a.is_tangled == b.is_tangled;
+      return a.reason.get() == b.reason.get() && a.imports == b.imports && a.room == b.room;
     }
   };
   struct Entry {

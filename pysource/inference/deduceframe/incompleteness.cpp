@@ -29,7 +29,6 @@ void CInferContext::MarkIncompleteForRecursiveInference(const Term& term) {
     if (ctx->fWholeExpr == term) return;
     ctx->fIncomplete = true;
     ctx->fReasonIncomplete = kRecursiveInference;
-    ctx->is_in_circle_ = true;
     if (ctx->Isolated(kRecursiveInference)) break;
   }
   py::Print("Unable to find whole expression");

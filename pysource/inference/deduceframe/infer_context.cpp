@@ -83,7 +83,7 @@ void CInferContext::Done() {
 }
 
 void CInferContext::Reset() {
-  active_ = scanned_ = is_in_circle_ = abandoned = fIncomplete = fIgnoreCache = fDontScan = fLoggingEnabled = false;
+  active_ = scanned_ = abandoned = fIncomplete = fIgnoreCache = fDontScan = fLoggingEnabled = false;
   end_time = _fStartTime = 0;
   depth_ = fMaxTermsToLookFor = 0;
   _fIsolatedCount = 0;

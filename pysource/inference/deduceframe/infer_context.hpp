@@ -109,7 +109,6 @@ class CInferContext final : public py::Instance {
   void MarkIncompleteForTooManyTerms();
   void MarkIncompleteForUnresolvedBaseClass() { MarkAsIncomplete(kUnresolvedBaseClass); }
   void ClearIncomplete();
-  bool IsInCircle() const { return is_in_circle_; }  // it, or a part of it, came upon a term that stands above it
   void StartIsolating(const Reason& reason);
   void EndIsolating(const Reason& reason, bool propagate_incomplete_up = true);
 
@@ -166,7 +165,6 @@ class CInferContext final : public py::Instance {
   int depth_ = 0;
   bool active_ = false;
   bool scanned_ = false;
-  bool is_in_circle_ = false;
 
   static py::Ref<CInferContext> TakeUnused(const CInferContext* parent);
   void Begin(CInferContext* parent, py::Ref<CLogger> logger, double end_time, bool isolated);
