@@ -104,7 +104,8 @@ def others_run():
 
 
 def with_farewell(thread, run=bootstrap_inner, farewell=runwatch.thread_exiting):
-    """In Python 2 the interpreter can end, and clear all modules, while a thread is on its last lines."""
+    """In Python 2 the interpreter can end, and clear all modules, while a thread is on its last lines. So what it calls is
+    kept in its defaults."""
     try:
         run(thread)
     finally:

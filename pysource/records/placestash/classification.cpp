@@ -9,10 +9,10 @@ Location CPlaceStash::LocationOfUrl(const InfoBytes& encoded_url) {
 }
 
 bool CPlaceStash::AwaitsInspection(const Location& loc) {
-  const bool is_inspected = Remembered(is_inspected_, loc, [&] {
+  const bool needs_inspection = Remembered(needs_inspection_, loc, [&] {
     return py::Ask<"IsAsyncInspectLocation", bool>(py::Loaded<"vexabase.location">(), loc);
   });
-  return is_inspected && py::Attr<"fInspectTime", double>(loc) <= 0;
+  return needs_inspection && py::Attr<"fInspectTime", double>(loc) <= 0;
 }
 
 bool CPlaceStash::IsPyiLocation(const Location& loc) {

@@ -22,7 +22,7 @@ void CPlaceStash::Clear() {
   auto renew = []<class... T>(T&... containers) { ((containers = T::New()), ...); };
   forget(_fBuiltinLoc, _fBuiltinScope, _fAllBuiltinLocs, _fTypingLoc, _fTypingPyiLoc, _fAllTypingLocs, _fPyiTypingLocs,
          _fTypesLoc, _fAllTypesLocs);
-  renew(_fTypesClassScopeCache, location_of_url_, is_inspected_, _fIsPyiPlaceStash, _fIsTypeshedPyiCache,
+  renew(_fTypesClassScopeCache, location_of_url_, needs_inspection_, _fIsPyiPlaceStash, _fIsTypeshedPyiCache,
         _fImportNameForLoc, _fPrimaryLocForImportName, _fImportNamesInPackageCache, _fImplicitPackageInfoCache,
         _fResolvedImportInModuleCache, _fResolvedImportNameCache, _fPkgLocForModLoc, _fPrimaryPlaceStash,
         _fSecondaryLocationsCache, _fIsStdlibModuleCache, _fIsSitePackagesModuleCache,

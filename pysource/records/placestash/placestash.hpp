@@ -115,7 +115,7 @@ class CPlaceStash final : public CDestroyable {
   py::SetOf<py::Ref<CScope>> _fPropertyClassScopes;
 
   py::DictOf<InfoBytes, Location> location_of_url_;
-  py::DictOf<Location, bool> is_inspected_, _fIsPyiPlaceStash, _fIsTypeshedPyiCache, _fIsStdlibModuleCache,
+  py::DictOf<Location, bool> needs_inspection_, _fIsPyiPlaceStash, _fIsTypeshedPyiCache, _fIsStdlibModuleCache,
       _fIsSitePackagesModuleCache;
   py::DictOf<Location, Location> _fPrimaryPlaceStash;
   py::DictOf<Location, py::ListOf<Location>> _fSecondaryLocationsCache;
@@ -135,7 +135,7 @@ class CPlaceStash final : public CDestroyable {
                fUnicodeSingleResolved, fAllStringSingleResolveds, fNoneTypedLiteralSingle, fNoneInstanceSingle,
                fNoneClassSingle, _fBuiltinLoc, _fTypingLoc, _fTypingPyiLoc, _fTypesLoc, _fBuiltinScope,
                _fAllBuiltinLocs, _fAllTypingLocs, _fPyiTypingLocs, _fAllTypesLocs, _fTypesClassScopeCache,
-               _fBuiltinTypeInstanceSingleResolvedCache, _fPropertyClassScopes, location_of_url_, is_inspected_,
+               _fBuiltinTypeInstanceSingleResolvedCache, _fPropertyClassScopes, location_of_url_, needs_inspection_,
                _fIsPyiPlaceStash, _fIsTypeshedPyiCache, _fIsStdlibModuleCache, _fIsSitePackagesModuleCache,
                _fPrimaryPlaceStash, _fSecondaryLocationsCache, _fPythonVersionTriple, _fImportNameForLoc,
                _fPrimaryLocForImportName, _fResolvedImportInModuleCache, _fResolvedImportNameCache, _fPkgLocForModLoc,
