@@ -17,11 +17,12 @@ class _CPump(QtCore.QObject):
         function()
 
 
+_gMainThread = threading.main_thread().ident
 _gPump = None
 
 
 def OnMainThread():
-    return threading.get_ident() == threading.main_thread().ident
+    return threading.get_ident() == _gMainThread
 
 
 def RunLaterOnMainThread(function):

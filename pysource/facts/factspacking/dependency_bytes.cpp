@@ -15,8 +15,6 @@ using ScopesSeen = py::SetOf<py::Ref<CScope>>;
 constexpr FileId kUnresolved = 0;
 constexpr Py_ssize_t kMostCachedDepends = 4096;  // their keys keep scopes alive
 
-bool IsSameFile(const Location& a, const Location& b) { return py::Equal(a.OrNone(), b.OrNone()); }
-
 // The database's ids, of which the record's own file needs no lookup.
 struct FileIds {
   const Location& own_loc;
@@ -24,7 +22,7 @@ struct FileIds {
   const DatabaseLookup& lookup;
 
   FileId IdOf(const Location& loc) const {
-    if (IsSameFile(loc, own_loc)) return own_id;
+    if (loc == own_loc) return own_id;
     py::Object id = lookup(loc);
     py::Assert(!id.IsNone());
     return py::As<FileId>(id);
@@ -33,14 +31,17 @@ struct FileIds {
 };
 
 // Too many scopes are given up for their whole files.
-ScopesSeen ScopesToStore(const Location& for_loc, const std::vector<py::Ref<CScope>>& scopes_seen) {
-  ScopesSeen kept = ScopesSeen::New();
-  for (const py::Ref<CScope>& scope : scopes_seen)
-    if (_LocationTypesMatch(scope.For("loc").loc, for_loc)) kept.Add(scope);
-  if (kept.size() <= py::As<Py_ssize_t>(BlockFactsGlobal(py::Name<"kMaxNamedDependsScopes">())))
-    return ScopesSeen::Frozen(kept);
+ScopesSeen ScopesToStore(const Location& for_loc, const ScopesSeen& scopes_seen) {
+  std::vector<py::Ref<CScope>> kept;
+  for (py::Ref<CScope> scope : scopes_seen)
+    if (_LocationTypesMatch(scope.For("loc").loc, for_loc)) kept.push_back(std::move(scope));
+  if (std::ssize(kept) <= py::As<Py_ssize_t>(BlockFactsGlobal(py::Name<"kMaxNamedDependsScopes">()))) {
+    const bool is_all =
+        std::ssize(kept) == scopes_seen.size() && scopes_seen && PyFrozenSet_CheckExact(scopes_seen.get());
+    return is_all ? scopes_seen : ScopesSeen::Frozen(kept);
+  }
   std::vector<py::Ref<CScope>> files;
-  for (py::Ref<CScope> scope : kept) files.push_back(WildcardScope(scope->loc));
+  for (const py::Ref<CScope>& scope : kept) files.push_back(WildcardScope(scope->loc));
   return ScopesSeen::Frozen(files);
 }
 
@@ -100,7 +101,7 @@ class DependsReader {
     Location loc = ids_.FileOf(id);
     if (!loc) py::Print(py::Format("The loc is None when Deserializing seen scopes: %llu", id));
     else if (!_LocationTypesMatch(loc, ids_.own_loc)) loc = {};
-    if (loc && !IsSameFile(loc, ids_.own_loc))
+    if (loc && loc != ids_.own_loc)
       if (std::optional<double> known = mtimes_.Get(loc); !known || mtime < *known) mtimes_.Set(loc, mtime);
     for (; count; --count)
       if (ScopeName name(ReadName()); loc) scopes_.push_back(StoredScope(loc, name));
@@ -161,13 +162,12 @@ void CBlockFactsSerializer::WriteTokens() {
 // ---- dependencies
 
 InfoBytes CBlockFactsSerializer::SerializeDepends(const Location& for_loc, uint64_t for_file_id,
-                                                  const std::optional<std::vector<py::Ref<CScope>>>& scopes_seen,
-                                                  const py::Object& dep_mtimes,
+                                                  const ScopesSeen& scopes_seen, const py::Object& dep_mtimes,
                                                   const py::SetOf<ResolvedImport>& resolved_imports,
                                                   const DatabaseLookup& id_of_file) {
   if (!scopes_seen && resolved_imports.empty()) return InfoBytes("");
   py::Object mtimes = dep_mtimes.IsNone() ? py::MakeDict() : dep_mtimes;
-  ScopesSeen scopes = ScopesToStore(for_loc, scopes_seen.value_or(std::vector<py::Ref<CScope>>()));
+  ScopesSeen scopes = ScopesToStore(for_loc, scopes_seen);
   py::Object times = py::Object::Take(PyFrozenSet_New(py::Ask<"items">(mtimes).get()));
   py::Object key = LeaveToReferenceCount(py::MakeTuple(py::ToPython(for_file_id), scopes, times, resolved_imports));
   if (InfoBytes known = _fDependsCache.Get(key)) return known;

@@ -52,7 +52,7 @@ class CBlockFactsSerializer final : public py::Instance {
   // ---- dependencies, with files as the database's ids (dependency_bytes.cpp)
 
   InfoBytes SerializeDepends(const Location& for_loc, uint64_t for_file_id,
-                             const std::optional<std::vector<py::Ref<CScope>>>& scopes_seen,
+                             const py::SetOf<py::Ref<CScope>>& scopes_seen,
                              const py::Object& dep_mtimes,  // any mapping, or none
                              const py::SetOf<ResolvedImport>& resolved_imports, const DatabaseLookup& id_of_file);
   Depends DeserializeDepends(const Location& for_loc, uint64_t for_file_id, const InfoBytes& serialized,

@@ -91,13 +91,13 @@ void CPGenAnalyzerImpl::_InspectSingleLogical(CStmtSpan* logical, bool in_async_
       RaiseCouldNotAnalyze(error, *logical);
     }
   };
-  if (logical->IsOfType(kComment.get())) return inspect(nullptr);
+  if (logical->IsOfType(kComment)) return inspect(nullptr);
   CPGenParserImpl& parser = _fLogicalParser.For("ParseToNode");
   py::Ref<CNode> tree = parser.ParseToNode(logical, in_async_def);
   if (!tree) return;
   parser.DiscardAfter(tree, [&](CNode& node) {
     // A string that holds a statement is no hint, and must not bind names where it stands.
-    if (Is<CExpression>(&node) || !logical->IsOfType(kStringifiedTypeHint.get())) inspect(&node);
+    if (Is<CExpression>(&node) || !logical->IsOfType(kStringifiedTypeHint)) inspect(&node);
   });
 }
 
@@ -153,8 +153,8 @@ void CPGenAnalyzerImpl::_InspectEmbeddedExpressions(CStmtSpan* logical, CNode* n
   Items expressions(logical->GetExpLogicals().get());
   for (Py_ssize_t i = 0; i < expressions.size(); ++i) {
     auto& expression = py::Convert<CStmtSpan&>::From(expressions[i], "exp_logicals");
-    if (expression.IsOfType(kCommentedTypeHint.get())) continue;  // the hint walker has read them
-    bool is_hint = expression.IsOfType(kStringifiedTypeHint.get());
+    if (expression.IsOfType(kCommentedTypeHint)) continue;  // the hint walker has read them
+    bool is_hint = expression.IsOfType(kStringifiedTypeHint);
     try {
       _InspectSingleLogical(&expression, in_async_def, true, first_in_def);
     } catch (const py::Error& error) {

@@ -137,9 +137,15 @@ void CSingleScopeSecondaryScanner::NoteFileRead(const Location& loc) {
 }
 
 void CSingleScopeSecondaryScanner::NoteWhatWasRead(CInferContext& ctx) {
+  Location loc;  // neighbours often lie in one file
+  bool is_on_disk = true;
   for (const py::Ref<CScope>& scope : ctx.ScopesSeen()) {
-    if (!IsOnDisk(scope->loc)) unsaved_scopes_read_.Add(scope);
-    NoteFileRead(scope->loc);
+    if (scope->loc != loc) {
+      loc = scope->loc;
+      is_on_disk = IsOnDisk(loc);
+      NoteFileRead(loc);
+    }
+    if (!is_on_disk) unsaved_scopes_read_.Add(scope);
   }
   for (const ResolvedImport& import : ctx.ResolvedImports())
     if (_AddDerivedFor(import.from_loc)) Shared().fImportsFollowed.Add(import.name);

@@ -9,7 +9,7 @@ STATEMENT_TYPES(DEFINE)
 static py::Variable kStmtTypeForKeyword;
 
 void MakeStatementTypes() {
-#define MAKE(name, text) name = py::ToPython(text);
+#define MAKE(name, text) name = Intern(py::ToPython(text).get());
   STATEMENT_TYPES(MAKE)
 #undef MAKE
   const struct {

@@ -108,8 +108,12 @@ class CStmtSpan final : public py::Instance {
   PyObject* TokenText(Py_ssize_t i) const { return PyTuple_GET_ITEM(fToks.get(), i); }
   std::string_view Token(Py_ssize_t i) const { return py::ViewStr(TokenText(i)); }
   int TokenId(Py_ssize_t i) const { return IntAt(fTokTypes.get(), i); }
-  bool IsOfType(PyObject* type) const { return fType.get() == type || py::Equal(fType.OrNone(), type); }
-  bool IsOfType(const py::Variable& type) const { return IsOfType(type.get()); }
+  bool IsOfType(const py::Variable& type) const {
+    if (fType.get() == type.get()) return true;
+    // All types are interned, but for that of a line from a pickle.
+    const bool differs = fType && PyUnicode_CheckExact(fType.get()) && PyUnicode_CHECK_INTERNED(fType.get());
+    return !differs && py::Equal(fType.OrNone(), type.get());
+  }
 
   void _Init(int32_t indent, int32_t start_line, int32_t line_count, const py::Object& toks, const py::Object& ttypes,
              const py::Object& positions, bool spaces_in_indent, bool tabs_in_indent, bool incomplete,
@@ -149,7 +153,7 @@ class CStmtSpan final : public py::Instance {
 };
 
 inline bool IsScopeStartLogical(const CStmtSpan& line) {
-  return line.IsOfType(kClassDef.get()) || line.IsOfType(kFunctionDef.get());
+  return line.IsOfType(kClassDef) || line.IsOfType(kFunctionDef);
 }
 
 // ---- making lines. CStmtSpanParser reads them from a callback.

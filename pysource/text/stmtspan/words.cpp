@@ -54,7 +54,7 @@ py::Object CStmtSpan::_GetWords(bool include_exp_logicals) const {
     Items lines(info->fExpLogicals);
     for (Py_ssize_t i = 0; i < lines.size(); ++i) {
       auto& line = py::Convert<CStmtSpan&>::From(lines[i], "exp_logicals");
-      if (!line.IsOfType(kStringifiedTypeHint.get()) && !line.IsOfType(kCommentedTypeHint.get())) continue;
+      if (!line.IsOfType(kStringifiedTypeHint) && !line.IsOfType(kCommentedTypeHint)) continue;
       py::Object words = line._GetWords(false);
       py::Check(PyList_Extend(code_words.get(), PyTuple_GET_ITEM(words.get(), 0)));
       py::Check(PyList_Extend(str_words.get(), PyTuple_GET_ITEM(words.get(), 1)));
