@@ -216,8 +216,9 @@ class CFactVault(CDestroyable):
         view = self._GetViewAt(loc, mtime)
         if view is None:
             return []
-        if "*" in scope_names:
-            rows = self._ReadRecords(view)
+        wanted = set(scope_names)
+        if "*" in wanted or len(wanted) > 10:  # one statement in place of many
+            rows = [row for row in self._ReadRecords(view) if "*" in wanted or row[1] in wanted]
         else:
             rows = [row for name in scope_names for row in self._ReadRecords(view, "AND scope = ?", name)]
         return [self._MakeRecordTuple(loc, row) for row in rows if row[2] in scan_names]

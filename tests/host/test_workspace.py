@@ -430,6 +430,18 @@ def test_a_reopened_project_is_searched_without_asking_the_facts_of_each_file(op
     assert search(w) == search(open_workspace(database=":memory:"))
 
 
+def test_a_derived_scan_reads_the_facts_of_its_file_at_once(open_workspace, tmp_path, monkeypatch):
+    calls = "".join(f"def f{i}():\n    lib.take({i})\n" for i in range(60))
+    open_workspace({"lib.py": "def take(a):\n    a\n", "main.py": f"import lib\n{calls}"}).destroy()
+    (tmp_path / "lib.py").write_text("def take(new):\n    new\n")
+    read, w = [], open_workspace(scan=False)
+    ask = w.fManager.fFactVault.ReadScopeDataRecords
+    monkeypatch.setattr(w.fManager.fFactVault, "ReadScopeDataRecords", lambda loc, *rest: read.append(loc.fName) or ask(loc, *rest))
+    w.Scan()
+    w.Settle()
+    assert (w.Resolve("lib.py", 2, "new"), read.count("main.py")) == ([("instance", "builtins", "int")], 1)
+
+
 def test_a_file_whose_facts_cant_be_read_isnt_stored_without_symbols(open_workspace, monkeypatch):
     w = open_workspace({"main.py": "x_1 = 1\n"})
     with monkeypatch.context() as unreadable:
