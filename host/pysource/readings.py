@@ -7,8 +7,6 @@ import itertools
 
 from vexabase import location
 
-kOwe = "REPLACE INTO reading(file, reader, time) VALUES (?, ?, NULL)"
-
 
 class CReadings:
     """The database's table `reading`. What is noted waits for its next write."""
@@ -17,7 +15,6 @@ class CReadings:
         self._fVault, self._fMgr = vault, mgr
         self._fRead = {}  # (reader, whether all of it was scanned) -> {location: the time that it had}
         self._fChanged = []  # the URLs of what readers will find changed
-        self._fScannedHere = set()  # readers
         self._fMustTell = False  # other processes of modules that came or went, by the rows of the own folders
         self._fTold = None  # the stamp that these rows were last given
         own_folders = mgr.fPyConfig.fProjectDir, *mgr.fPyConfig.fPythonPathDirs
@@ -65,8 +62,6 @@ class CReadings:
     def WriteWhatWaits(self, stamp):
         for (reader, whole_file), times in self._fRead.items():
             self._WriteRead(reader, times, whole_file)
-            if whole_file:
-                self._fScannedHere.add(reader)
         for url in self._fChanged:
             self._OweReaders([url])
         if self._fMustTell:
@@ -89,18 +84,16 @@ class CReadings:
                                  [(file, reader_id, time) for file, time in now.items() if before.get(file, -1) != time])
 
     def NoteNewVersion(self, loc, time, is_new):
-        """Who has looked in vain for a new module must look again; but not our own scans, since all that come are announced."""
+        """Who has looked in vain for a new module must look again."""
         self._OweReaders([loc.fUrl], time)
         if is_new:
-            self._OweReaders(_GetTraces(loc)[1:], but=self._fScannedHere)
+            self._OweReaders(_GetTraces(loc)[1:])
 
-    def _OweReaders(self, urls, time=None, but=frozenset()):
+    def _OweReaders(self, urls, time=None):
         """Those that have read another version than that of this time."""
-        rows = self._fVault.Execute(
-            f"SELECT file, reader FROM reading WHERE file IN (SELECT id FROM file WHERE url IN ({', '.join('?' * len(urls))}))"
-            " AND time IS NOT NULL AND time IS NOT ?", *(url.encode(errors="surrogatepass") for url in urls), time).fetchall()
-        if owed := [row for row in rows if self._fVault.GetLoc(row[1]) not in but]:
-            self._fVault.ExecuteMany(kOwe, owed)
+        self._fVault.Execute(
+            f"UPDATE reading SET time = NULL WHERE file IN (SELECT id FROM file WHERE url IN ({', '.join('?' * len(urls))}))"
+            " AND time IS NOT NULL AND time IS NOT ?", *(url.encode(errors="surrogatepass") for url in urls), time)
 
     def ForgetReader(self, file_id):
         self._fVault.Execute("DELETE FROM reading WHERE reader = ?", file_id)

@@ -236,6 +236,15 @@ def test_callers_teach_a_file_that_was_back_before_its_loss_was_written(open_wor
     assert is_right(open_workspace(database=own_database))
 
 
+def test_callers_teach_a_file_that_was_gone_for_another_window_only(open_workspace, own_database, tmp_path):
+    w = open_workspace({"main.py": FILES["main.py"] + "pass\n"}, database=own_database)
+    run_other_window(tmp_path, own_database, f"os.rename('{tmp_path}/lib.py', '{tmp_path}/away')")
+    (tmp_path / "away").rename(tmp_path / "lib.py")
+    w.Refresh()
+    w.Settle()
+    assert is_right(w)
+
+
 @pytest.mark.parametrize("killed", [False, True])
 def test_the_helper_scans_whole_files_until_it_dies(open_workspace, own_database, scans, tmp_path, killed):
     w = open_workspace(FILES, scan=False, database=own_database, helper=True)
