@@ -36,9 +36,9 @@ ScopesSeen ScopesToStore(const Location& for_loc, const ScopesSeen& scopes_seen)
   for (py::Ref<CScope> scope : scopes_seen)
     if (_LocationTypesMatch(scope.For("loc").loc, for_loc)) kept.push_back(std::move(scope));
   if (std::ssize(kept) <= py::As<Py_ssize_t>(BlockFactsGlobal(py::Name<"kMaxNamedDependsScopes">()))) {
-    const bool is_all =
+    const bool can_share =
         std::ssize(kept) == scopes_seen.size() && scopes_seen && PyFrozenSet_CheckExact(scopes_seen.get());
-    return is_all ? scopes_seen : ScopesSeen::Frozen(kept);
+    return can_share ? scopes_seen : ScopesSeen::Frozen(kept);
   }
   std::vector<py::Ref<CScope>> files;
   for (const py::Ref<CScope>& scope : kept) files.push_back(WildcardScope(scope->loc));

@@ -137,7 +137,7 @@ void CSingleScopeSecondaryScanner::NoteFileRead(const Location& loc) {
 }
 
 void CSingleScopeSecondaryScanner::NoteWhatWasRead(CInferContext& ctx) {
-  Location loc;  // neighbours often lie in one file
+  Location loc;  // that of the scope before, which often lies in the same file
   bool is_on_disk = true;
   for (const py::Ref<CScope>& scope : ctx.ScopesSeen()) {
     if (scope->loc != loc) {
