@@ -84,10 +84,8 @@ class CReadings:
                                  [(file, reader_id, time) for file, time in now.items() if before.get(file, -1) != time])
 
     def NoteNewVersion(self, loc, time, is_new):
-        """Who has looked in vain for a new module must look again."""
-        self._OweReaders([loc.fUrl], time)
-        if is_new:
-            self._OweReaders(_GetTraces(loc)[1:])
+        """Who has read another, or looked in vain for a new module."""
+        self._OweReaders(_GetTraces(loc) if is_new else [loc.fUrl], time)
 
     def _OweReaders(self, urls, time=None):
         """Those that have read another version than that of this time."""

@@ -63,7 +63,7 @@ py::Object CDestroyable::_get_impl_list() {
 void CDestroyable::destroy() {
   if (destroyed()) return;
   _fDestroyed = true;
-  py::CallMethod(self(), py::Name<"emit">(), py::Name<"destroy">(), self());
+  Emit(this, py::Name<"destroy">(), self());
 
   for (const py::Object& impl : py::Each(_get_impl_list().get())) {
     try {

@@ -26,12 +26,14 @@ class CDestroyable : public py::Instance {
     PY_OVERRIDES(void, destroy, (), ())
     PY_OVERRIDES(bool, destroyed, (), ())
     PY_OVERRIDES(py::Object, _get_impl_list, (), ())
+    bool MayBeHeard(PyObject*) const override { return true; }  // by an emit of its own
   };
 
   virtual void destroy();
   virtual bool destroyed() { return _fDestroyed; }
   virtual py::Object _get_impl_list();  // the _destroy_impl of each class
-  void Finalize();                      // destroys what nobody did, on the main thread if it was made there
+  virtual bool MayBeHeard(PyObject* signal_name) const;
+  void Finalize();  // destroys what nobody did, on the main thread if it was made there
 
   PY_COLLECTED(py::Instance, _fSignalCatchers)
 
@@ -69,5 +71,6 @@ class CDestroyable : public py::Instance {
 // arguments. True when one of them stopped the emission.
 template <class... Args>
 bool Emit(CDestroyable* o, PyObject* signal_name, const Args&... args) {
-  return py::IsTrue(py::CallMethod(o->self(), py::Name<"emit">(), signal_name, args...).get());
+  return o->MayBeHeard(signal_name) &&
+         py::IsTrue(py::CallMethod(o->self(), py::Name<"emit">(), signal_name, args...).get());
 }

@@ -79,6 +79,11 @@ void _EmitStopByName(PyObject* obj, PyObject* signal_name) {
   }
 }
 
+bool CDestroyable::MayBeHeard(PyObject* signal_name) const {
+  return _fSignalCatchers && (py::Length(_fSignalCatchers.get()) > 0 ||
+                              py::Check(PyDict_Contains(_gClassSignalHandlers.get(), signal_name)));
+}
+
 py::Object CDestroyable::emit(PyObject* signal_name, py::Rest args) {
   if (!_fSignalCatchers) return {};
   py::Object catchers = _fSignalCatchers;  // a handler may destroy this
