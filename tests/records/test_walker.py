@@ -71,6 +71,7 @@ def shown(pairs):
     ("a.b **= c", "a.b :W** c | a :g | a.b :g | c :g"),
     ("for a, b in c: d = a", "a :n | a c[][0] | b :n | b c[][1] | d :n | d a | c :g | a :g"),
     ("with a() as (b, c), d: pass", "b :n | b a().__enter__()[0] | c :n | c a().__enter__()[1] | a :g | d :g"),
+    ("async with (a as b, c() as d): pass", "b :n | b a.__aenter__() | d :n | d c().__aenter__() | a :g | c :g"),
     ("x = [a for a, b.c in y if (z := a)]",
      "x :n | x :tlist|0|: [a for a,b.c in y if(z:= a)] | a :h5 | b.c :h9 | z :n | z a | a :g | b :g | y :g"),
     # calls and what leaves a function

@@ -91,8 +91,9 @@ struct BuiltinCall {
   }
 };
 
-// The X of "Iterator[X]" or "Generator|0|[X, Y, Z]".
+// The X of "Iterator[X]", "Generator|0|[X, Y, Z]" and their async kin.
 TextPiece YieldTypeIn(std::string_view cls_name) {
+  if (cls_name.starts_with("Async")) cls_name.remove_prefix(5);
   if (!cls_name.starts_with("Iterator") && !cls_name.starts_with("Generator")) return {};  // spares long names a search
   ScopeNamePieces pieces = CutSuffixes(cls_name);
   if (pieces.plain != "Iterator" && pieces.plain != "Generator") return {};
@@ -127,13 +128,16 @@ void CDeduceCoreImpl::_AddResolvedsForSingleCallable(Answers& resolved, const An
   resolved.Add(Resolve(body->ExprIn(String::Constant<"return">()), ctx));  // a class has its instance there
 }
 
-// ---- @contextmanager
+// ---- @contextmanager and @asynccontextmanager
 
 Answer CDeduceCoreImpl::_TransformContextManagerReturn(const Answers& returned, CDefInfo* unpacked, const Answer& def,
                                                        CInferContext& ctx) {
   TextPiece yielded = _ExtractYieldTypeFromIteratorOrGenerator(returned);
-  if (yielded.IsNone() || !_IsDecoratedWithContextManager(unpacked, def, ctx)) return {};
-  return InferredHint(def, "ContextManager", yielded);
+  if (yielded.IsNone()) return {};
+  if (_IsDecoratedWithContextManager(unpacked, def, ctx)) return InferredHint(def, "ContextManager", yielded);
+  if (_IsDecoratedWithContextManager(unpacked, def, ctx, "asynccontextmanager"))
+    return InferredHint(def, "AsyncContextManager", yielded);
+  return {};
 }
 
 TextPiece CDeduceCoreImpl::_ExtractYieldTypeFromIteratorOrGenerator(const Answers& resolved) {
@@ -147,10 +151,11 @@ TextPiece CDeduceCoreImpl::_ExtractYieldTypeFromIteratorOrGenerator(const Answer
   return {};
 }
 
-bool CDeduceCoreImpl::_IsDecoratedWithContextManager(CDefInfo* unpacked, const Answer& def, CInferContext& ctx) {
+bool CDeduceCoreImpl::_IsDecoratedWithContextManager(CDefInfo* unpacked, const Answer& def, CInferContext& ctx,
+                                                     std::string_view kind) {
   if (!unpacked || unpacked->decorators.IsNone()) return false;
   auto is_contextmanager = [&](const Answer& single) {
-    return single->IsDef() && single->GetDefinedScope()->NameMatches("contextmanager", true) &&
+    return single->IsDef() && single->GetDefinedScope()->NameMatches(kind, true) &&
            py::Equal(FullModuleName(single->loc()).get(), py::Name<"contextlib">());
   };
   return std::ranges::any_of(unpacked->Decorators(), [&](const String& decorator) {

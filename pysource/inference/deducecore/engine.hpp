@@ -159,7 +159,8 @@ class CDeduceCoreImpl final : public CDeduceCore {
   // What a generator def gives when it is decorated as a context manager; empty for any other def.
   Answer _TransformContextManagerReturn(const Answers& returned, CDefInfo* unpacked, const Answer& def,
                                         CInferContext& ctx);
-  bool _IsDecoratedWithContextManager(CDefInfo* unpacked, const Answer& def, CInferContext& ctx);
+  bool _IsDecoratedWithContextManager(CDefInfo* unpacked, const Answer& def, CInferContext& ctx,
+                                      std::string_view kind = "contextmanager");
   static TextPiece _ExtractYieldTypeFromIteratorOrGenerator(const Answers& resolved);
   // Each def that runs, with the one of the answers that it runs for.
   OrderedMap<Answer, Answer> GetDefsInvokedWhenCalled(const Answers& callees, bool include_base_object,

@@ -65,7 +65,7 @@ void CNodeWalker::_VisitCompForNode(CCompForNode& node) {
 
 void CNodeWalker::_VisitWithItem(CWithItem& node) {
   py::Ref<CNode> expression = node.GetExpression();
-  _ProcessTargets(node.GetTarget().native(), expression.native(), ".__enter__()");
+  _ProcessTargets(node.GetTarget().native(), expression.native(), is_async_ ? ".__aenter__()" : ".__enter__()");
   _VisitNode(expression.native());
 }
 

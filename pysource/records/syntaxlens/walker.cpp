@@ -20,6 +20,7 @@ void CNodeWalker::Walk(CNode* node, CStmtSpan* logical) {
     absl::Cleanup end = [this] { _fLoadedNames.Clear(); };
     _fLoadNameContext = true;
     _fStoreWithinSubExpr = false;
+    is_async_ = node && TextIs(node->_GetChildText(0), "async");
     _VisitNode(node);
     _ProcessNamesFound(node);
   });

@@ -195,6 +195,8 @@ class CNodeWalker final : public LineWalker {
   py::Object MakeText(CNode* node, TextOptions options = {});
   bool WriteInfo(std::string& out, CNode* node, BytesArgument extra_trailer = {});
   void WriteStringInfo(std::string& out, CStringLiteral& literal);
+
+  bool is_async_ = false;  // the statement: its `with` asks __aenter__
 };
 
 // Visits each node and lets a table, by the node's exact class, decide about its children. The base of walkers that
