@@ -93,6 +93,7 @@ class CDeduceCoreImpl final : public CDeduceCore {
 
   // ---- names.cpp
   Result _ResolveUsingLookupName(const Term& term, CInferContext& ctx);
+  Result ResolveVisible(const LookupResults& found, const Term& term, CInferContext& ctx);
   Result ResolveFound(const LookupResults& found, const Term& term, CInferContext& ctx);
   void _AddResolvedsForDefInfoBytes(Answers& resolved, const Answer& def, bool as_attrib, CScope* before_scope,
                                     CInferContext& ctx);

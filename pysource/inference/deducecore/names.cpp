@@ -4,6 +4,8 @@
 #include "pysource/inference/deducecursors/single_resolved_iter.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
+#include "pysource/records/namefacts/expression_text.hpp"
+#include "pysource/text/codelexer/codelexer.hpp"
 
 namespace {
 
@@ -67,7 +69,6 @@ class Definitions {
     for (const Answer& single : classes_and_defs_) {
       if (stub_imports && !IsInStub(single)) continue;
       if (single->IsClass()) found_.Add(single);
-      else if (Answers type = TypeHiddenBy(single); !type.empty()) found_.Add(type);
       else engine_._AddResolvedsForDefInfoBytes(found_, single, as_attrib_, &scope_, ctx_);
     }
     if (!stub_defines)
@@ -96,14 +97,6 @@ class Definitions {
     if (!AfterPrefix(single.Text()).empty()) py::Raise(PyExc_NotImplementedError);
     ScopeName instance = GetInstanceNameForClass(single.scope->LeafName(true, true));
     engine_._AddResolvedsForInstanceName(found_, single.scope->Parent().For("ExprIn").ExprIn(instance), ctx_);
-  }
-
-  // The `dict` of `def fields(self) -> dict[str, int]` isn't the method that its class has under that name, too.
-  Answers TypeHiddenBy(const Answer& def) {
-    if (def->scope->IsTopLevelModule() || !ScopeNameOps().IsDefLinePseudoName(scope_.name)) return {};
-    Answers outside = engine_.Resolve(scope_.ModuleScope()->ExprIn(name_), ctx_);
-    outside.RemoveIf([](const Answer& single) { return !single->IsClass(); });
-    return outside;
   }
 
   Answer AsGenericAlias() {
@@ -156,6 +149,20 @@ bool SaysNothing(const Answers& answers, CDeduceCoreImpl& engine, CInferContext&
 
 bool MayHoldHint(const LookupResult& result) { return InfoContains(result.records, kTypeHintPrefix); }
 
+// No hint names these.
+bool IsValue(const Answer& single) { return single->IsInstance() || single->IsDef(); }
+
+// `date: date` binds nothing in its class, and the hint of `date: date | None = None` can't mean what it describes.
+bool OnlyDescribesAttribute(const LookupResult& found) {
+  if (!MayHoldHint(found)) return false;
+  if (!InfoContains(found.records, kSetPrefix)) return true;
+  for (std::string_view record : NonNestedParts(found.records, ';'))
+    if (record.starts_with(kTypeHintPrefix))
+      for (CStringTokenizer token(AfterPrefix(record)); !token.fDone; token.Next())
+        if (token.CurrTok() == found.name->name) return true;
+  return false;
+}
+
 // What tuple lacks, tuple[int, str] lacks too. That is told without specializing all its bases, as it would take for
 // each of the hundreds of tuples that a much used parameter can be.
 bool GenericBuiltinLacks(CDeduceCoreImpl& engine, const Term& attribute, CInferContext& ctx) {
@@ -171,8 +178,9 @@ Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext&
   if (GenericBuiltinLacks(*this, term, ctx)) return NoAnswers();
   LookupOptions options{.non_none_only = true};
   LookupResults found = LookupName(term, ctx, options);
+  if (!IsAttribute(*term)) return ResolveVisible(found, term, ctx);
   const Result first = ResolveFound(found, term, ctx);
-  if (!IsAttribute(*term) || term->scope->IsTopLevelModule()) return first;
+  if (term->scope->IsTopLevelModule()) return first;
 
   // Where a class doesn't say what its attribute is, as in `self.name = self.name.strip()`, the next that has it may.
   // None hides what that one binds, but not its annotation.
@@ -187,6 +195,24 @@ Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext&
   }
   // What replaces a method, as `self.items = items` in a subclass of dict, needn't be one.
   return std::ranges::any_of(answer->resolved, &CSingleResolvedInfo::IsDef) ? first : answer;
+}
+
+// In the hints of a class a name means the type outside, also where the class has it for its instances: as a field, or as
+// the method in `def dict(self) -> dict[str, int]`. A def's line holds nothing but hints, the class's body has other code.
+Result CDeduceCoreImpl::ResolveVisible(const LookupResults& found, const Term& term, CInferContext& ctx) {
+  if (found.empty() || found[0].key->for_scope->IsTopLevelModule()) return ResolveFound(found, term, ctx);
+  CScope& scope = *found[0].key->for_scope;
+  const bool is_described = OnlyDescribesAttribute(found[0]) && !GetIsDef(scope, ctx);
+  const Result here = is_described ? Result() : ResolveFound(found, term, ctx);
+  if (is_described || (ScopeNameOps().IsDefLinePseudoName(term->scope->name) &&
+                       std::ranges::all_of(here->resolved, IsValue) && !GetIsDef(scope, ctx)))
+    for (py::Ref<CScope> around(&scope); !around->IsTopLevelModule();) {
+      around = around->Parent();
+      Answers types = Resolve(around->ReplaceLoc(term->loc)->ExprIn(term->name), ctx);
+      types.RemoveIf(IsValue);
+      if (!types.empty()) return ResolveResult(std::move(types));
+    }
+  return here ? here : ResolveFound(found, term, ctx);
 }
 
 Result CDeduceCoreImpl::ResolveFound(const LookupResults& results, const Term& term, CInferContext& ctx) {
