@@ -70,7 +70,8 @@ class CCursor:
         return self._GetPrevious()[0] == "."
 
     def IsInDecorator(self):
-        return self.fTokens[:1] == ["@"]
+        """But not among the arguments that it is called with."""
+        return self.fTokens[:1] == ["@"] and self._FindOpenBracket(len(self.fTokens)) is None
 
     def GetOwner(self):
         """What stands before the dot."""
