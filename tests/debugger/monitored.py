@@ -477,7 +477,7 @@ def what_signals_raise_reaches_the_program():
         return
     m = load()
     signal.signal(signal.SIGINT, signal.default_int_handler)  # a process in the background may begin with it ignored
-    signal.signal(signal.SIGALRM, lambda *_: {}["late"])
+    signal.signal(signal.SIGALRM, lambda *_, flag=False: {}["late"])
     for number, wanted in (signal.SIGINT, KeyboardInterrupt), (signal.SIGALRM, KeyError):
         initial = m.CInitialCallback(EVENTS["LINE"], lambda *arguments: os.kill(os.getpid(), number) or sum(range(9)), False)
         try:

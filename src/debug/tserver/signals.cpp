@@ -17,6 +17,7 @@ static bool has_argument(PyFrameObject* function, PyObject* wanted) {
   Owned names(code ? py.PyObject_GetAttrString(code, "co_varnames") : nullptr);
   if (!locals || !names) return false;
   Py_ssize_t count = number(code, "co_argcount") + (number(code, "co_flags") & kVarArgs ? 1 : 0);
+  if (py.major_version > 2) count += number(code, "co_kwonlyargcount");  // these stand before *arguments
   for (Py_ssize_t i = 0; i < count; ++i) {
     Owned argument(py.PyObject_GetItem(locals, py.PyTuple_GetItem(names, i)));
     if (!argument) py.PyErr_Clear();  // the function has deleted it
