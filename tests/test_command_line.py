@@ -64,6 +64,16 @@ print([caught.getvalue()])
     assert (done.stdout.splitlines(), done.returncode) == (["[]", 'program.py:4 <module>  print("mine")', "['mine\\n']"], 0)
 
 
+@pytest.mark.parametrize("remade", [
+    "io.TextIOWrapper(sys.stdout.detach())", "io.TextIOWrapper(sys.stdout.buffer)", "os.fdopen(1, 'w'); print(1); sys.stdout.close()",
+])
+def test_a_traced_program_may_remake_its_output(vexa, remade, tmp_path):
+    program = tmp_path / "program.py"
+    program.write_text(f"import io, os, sys\nsys.stdout = {remade}\nsys.stdout.closed or print(1)\na = 2\n")
+    done = vexa(f"trace {program} 4")
+    assert (done.stdout.splitlines(), done.returncode) == (["1", "program.py:4 <module>  a = 2"], 0)
+
+
 def test_public_names_are_offered_first(vexa):
     names = [row.split()[0] for row in vexa(f"complete {SHOP} 47 shop.").stdout.splitlines()]
     assert names[:4] == ["discount", "items", "sell", "sold"] and "__init__" in names

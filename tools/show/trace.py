@@ -1,4 +1,6 @@
 """FILE [LINE ...]: runs the file; shows each stop at these lines (or at every line), with the variables"""
+import codecs
+import io
 import linecache
 import os
 import signal
@@ -15,6 +17,20 @@ def shorten(value):
     return text if len(text) <= LONGEST else text[:LONGEST - 3] + "..."
 
 
+def flush():
+    """Writes out what the program has printed, whatever it has made of its streams. One of its own classes is left alone:
+    it may hold a lock at the stop."""
+    for name in "stdout", "stderr", "__stdout__":
+        stream = getattr(sys, name, None)
+        try:
+            if isinstance(stream, (io.TextIOWrapper, codecs.StreamWriter)):
+                stream.flush()
+        except BrokenPipeError:
+            raise
+        except Exception:  # it is closed, detached, or writing just now
+            pass
+
+
 def show(kind, frame, value):
     rows = []
     if kind == "exception":                 # reported where it is caught: shown where it was raised
@@ -27,7 +43,7 @@ def show(kind, frame, value):
     rows.append("%s:%d %s  %s" % (os.path.basename(path), line, code.co_name, linecache.getline(path, line).strip()))
     if code.co_name != "<module>":
         rows += ["    %s = %s" % (name, shorten(local)) for name, local in sorted(frame.f_locals.items())]
-    sys.__stdout__.flush()
+    flush()
     print(*rows, sep="\n", file=out, flush=True)
 
 
@@ -72,10 +88,10 @@ if __name__ == "__main__":
     sys.path[1:1] = sys.argv[1:3]
     import debugserver
     del sys.path[1:3]
-    out = open(1, "w", encoding=sys.stdout.encoding, errors="backslashreplace", closefd=False)  # the program may change sys.stdout
+    out = open(os.dup(1), "w", encoding=sys.stdout.encoding, errors="backslashreplace")  # the program may close its own
     try:
         status = trace(*sys.argv[3:])
-        sys.__stdout__.flush()
+        flush()
     except BrokenPipeError:  # who reads may stop early, as head does
         os.dup2(os.open(os.devnull, os.O_WRONLY), 1)
         status = 128 + signal.SIGPIPE
