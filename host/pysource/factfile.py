@@ -13,7 +13,7 @@ kInMemory = ":memory:"
 kApplicationId = 0x56455841
 kSqliteHeader = b"SQLite format 3\0"
 kShortWait = 50  # milliseconds for another process's lock
-kLongWait = 500  # when it is opened: others may be making it
+kLongWait = 2000  # when it is opened: others may be making it, or still be closing it on a slow disk
 kPageSize = 16384  # each page that is written costs three system calls
 
 # `file`: a row is never deleted, since other rows name it by its id. Its `stamp` is above all others when it is written.

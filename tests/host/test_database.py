@@ -7,6 +7,7 @@ import sqlite3
 import stat
 import subprocess
 import sys
+import threading
 import time
 
 import pytest
@@ -23,6 +24,14 @@ def is_right(w):
 def execute(path, statement):
     with contextlib.closing(sqlite3.connect(path, isolation_level=None)) as connection:
         return connection.execute(statement).fetchall()
+
+
+def lock(path):
+    """Nobody else can even read until the connection is closed, which any thread may do."""
+    connection = sqlite3.connect(path, isolation_level=None, check_same_thread=False)
+    connection.execute("PRAGMA locking_mode = EXCLUSIVE")
+    connection.execute("BEGIN EXCLUSIVE")
+    return connection
 
 
 def run_other_window(folder, database, happening="pass"):
@@ -97,12 +106,15 @@ def test_a_full_disk_takes_nothing_away_and_is_written_to_once_there_is_room(ope
     assert len(w.Resolve("lib.py", 2, "a")) == 2 and ":primary" not in {scan.scan_name for scan in scans}
 
 
+def test_a_database_that_another_still_closes_is_waited_for(open_workspace, own_database, scans):
+    threading.Timer(1, lock(own_database).close).start()
+    assert is_right(open_workspace(scan=False, database=own_database)) and not scans
+
+
 def test_a_question_doesnt_wait_long_for_a_locked_database(open_workspace, own_database):
-    with contextlib.closing(sqlite3.connect(own_database, isolation_level=None)) as other:
-        other.execute("PRAGMA locking_mode = EXCLUSIVE")
-        other.execute("BEGIN EXCLUSIVE")
+    with contextlib.closing(lock(own_database)):
         w, start = open_workspace(scan=False, database=own_database), time.monotonic()
-        assert w.Resolve("main.py", 2, "lib.take") and time.monotonic() - start < 3
+        assert w.Resolve("main.py", 2, "lib.take") and time.monotonic() - start < 4
     assert execute(own_database, "SELECT * FROM record")
 
 
