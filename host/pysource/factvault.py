@@ -221,19 +221,20 @@ class CFactVault(CDestroyable):
             rows = [row for row in self._ReadRecords(view) if "*" in wanted or row[1] in wanted]
         else:
             rows = [row for name in scope_names for row in self._ReadRecords(view, "AND scope = ?", name)]
-        return [self._MakeRecordTuple(loc, row) for row in rows if row[2] in scan_names]
+        depends_read = {}  # what their bytes say: many records of a file rest on the same hundreds of files
+        return [self._MakeRecordTuple(loc, row, depends_read) for row in rows if row[2] in scan_names]
 
     def _ReadRecords(self, view, condition="", *values):
         return [Verified(row) for row in self.Execute(
             f"SELECT {kRecordColumns} FROM record WHERE {kInView} {condition} ORDER BY scope, scan, rowid",
             view.id, view.stamp, *values)]
 
-    def _MakeRecordTuple(self, loc, row):
+    def _MakeRecordTuple(self, loc, row, depends_read):
         file_id, scope, scan, scanned_id, scanned_scope, data, depends, classes, imports = row
-        scopes_seen = dep_mtimes = resolved_imports = None
-        if depends:
-            scopes_seen, dep_mtimes, resolved_imports = self._fMgr.fInfoCache.fInfoSerializer.DeserializeDepends(
+        if depends not in depends_read:
+            depends_read[depends] = self._fMgr.fInfoCache.fInfoSerializer.DeserializeDepends(
                 loc, file_id, depends, self.GetLoc, self._fLocs)
+        scopes_seen, dep_mtimes, resolved_imports = depends_read[depends]
         scanned_loc = loc if scanned_id == file_id else self.GetLoc(scanned_id)
         return (loc, scope, scan, scanned_loc, scanned_scope, (scopes_seen, dep_mtimes), classes, imports, data, -1,
                 resolved_imports)

@@ -7,6 +7,7 @@ import time
 
 import pytest
 
+from patience import questions_may_take
 from pysource import analysis, folders, namefacts, sweepplanner
 from pysource.workspace import CWorkspace
 
@@ -456,3 +457,13 @@ def test_symbols_are_stored_in_idle_moments(open_workspace, monkeypatch):
         pass
     monkeypatch.setattr(w.fManager.fFactVault, "ReadScopeDataRecords", None)
     assert len(w.Search("x")) == 25
+
+
+def test_what_a_slow_disk_left_unfinished_behind_a_restart_is_answered_when_asked_again(open_workspace, monkeypatch):
+    open_workspace({"lib.py": "def make():\n    return 'a'\n", "main.py": "import lib\nlib.make()\n"})
+    w = open_workspace(scan=False)
+    read = w.fManager.fFactVault.ReadScopeDataRecords
+    with monkeypatch.context() as disk, questions_may_take(0.1):
+        disk.setattr(w.fManager.fFactVault, "ReadScopeDataRecords", lambda *args: time.sleep(0.2) or read(*args))
+        assert (what(w, "main.py", 2, "lib.make()"), w.fIncomplete) == ("", "out-of-time")
+    assert what(w, "main.py", 2, "lib.make()") == "str"

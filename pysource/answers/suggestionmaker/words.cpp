@@ -35,10 +35,10 @@ Declared ReadRecords(CInfoBytesIter& entries, bool of_instance, CDeduceCore& eng
   return declared;
 }
 
-// A name that had a good share of a question's time to itself, and no scans to wait for, would get no further next
+// A name that had a good share of a question's time to itself, and nothing to wait for, would get no further next
 // time. It keeps the words that it has, or it would hold up every request that comes by its record.
 bool WasInVain(const CInferContext& ctx, double start) {
-  return !ctx.HasScanned() && GetNowTime() - start >= 0.5 * kMaxInferenceTime;
+  return !ctx.HasWaited() && GetNowTime() - start >= 0.5 * kMaxInferenceTime;
 }
 
 }  // namespace

@@ -54,7 +54,6 @@ static void CountRead(const ScopeList& scopes) {
 }
 
 void RecordStore::ReadRecordsFromDb(_CPerFileEntry& per_file, ScopeList scope_list) {
-  py::Object database = Cache().Database();
   Trim();
   if (scope_list.size() == 1) {
     CScope& scope = scope_list.front().For("IsSpecialized");
@@ -65,8 +64,8 @@ void RecordStore::ReadRecordsFromDb(_CPerFileEntry& per_file, ScopeList scope_li
 
   std::vector<ScopeName> names;
   for (const py::Ref<CScope>& scope : scope_list) names.push_back(scope.For("name").name);
-  py::Object rows =
-      py::Ask<"ReadScopeDataRecords">(database, per_file.loc, Cache().fScanNames, names, per_file.disk_mtime);
+  py::Object rows = py::Ask<"ReadScopeDataRecords">(Cache().Database(), per_file.loc, Cache().fScanNames, names,
+                                                    per_file.disk_mtime);
   if (!PyList_CheckExact(rows.get())) py::RaiseExpected("list", rows.get());
   StoreRows(per_file, py::ListOf<py::Object>(rows));
 

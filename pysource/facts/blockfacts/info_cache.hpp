@@ -36,6 +36,8 @@ class CDerivedRefinementPolicy : public py::Instance {
 // Here every operation raises NotImplementedError. Scopes are unspecialized ones.
 class CInfoCache : public CDestroyable {
  public:
+  size_t database_uses = 0;  // so far: whoever finds that it has grown has waited for the disk
+
   void Init();
 
   virtual double GetDiskMTime(const Location& loc);  // as it is now, or one of the three that are none

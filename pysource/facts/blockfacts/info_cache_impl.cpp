@@ -77,7 +77,10 @@ void CInfoCacheImpl::_destroy_impl() {
 _CCrossFileData& CInfoCacheImpl::Index() const { return _fCrossFileData.For("GetInfoDictForScope"); }
 _CSerializedRecordStore& CInfoCacheImpl::Store() const { return _fSerializedStore.For("GetRecordsForScope"); }
 CBlockFactsSerializer& CInfoCacheImpl::Serializer() const { return fInfoSerializer.For("WriteBlockFacts"); }
-py::Object CInfoCacheImpl::Database() const { return py::Attr<"fFactVault">(_fAnaMgr); }
+py::Object CInfoCacheImpl::Database() {
+  ++database_uses;
+  return py::Attr<"fFactVault">(_fAnaMgr);
+}
 
 bool CInfoCacheImpl::_IsPrimaryKey(const FactsKey& key) const {
   return key.For("scanned_scope").scanned_scope == key->for_scope && key->scan_name == PrimaryScanName();

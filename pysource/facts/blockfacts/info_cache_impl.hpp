@@ -74,7 +74,7 @@ class CInfoCacheImpl final : public CInfoCache {
   CBlockFactsSerializer& Serializer() const;
   CScopeDependantCache& MergedFacts() const { return _fMergedInfoCache.For("LookupInCache"); }
   CLogger& Log() const { return fLog.For("fOutputFile"); }
-  py::Object Database() const;
+  py::Object Database();
   String PrimaryScanName() const { return fScanNames[0]; }
   bool _IsPrimaryKey(const FactsKey& key) const;
 

@@ -83,7 +83,7 @@ class DependsReader {
   Depends Read() {
     for (uint64_t count = reader_.ReadInt(); count; --count) ReadFile();
     for (uint64_t count = reader_.ReadInt(); count; --count) ReadImport();
-    return {ScopesSeen::Frozen(scopes_), mtimes_, py::SetOf<ResolvedImport>::Frozen(imports_)};
+    return {ScopesSeen::Frozen(scopes_), mtimes_, py::SetOf<ResolvedImport>(imports_.AsFrozenset())};
   }
 
  private:
@@ -112,7 +112,7 @@ class DependsReader {
     String name = ReadName();
     FileId target_id = reader_.ReadInt();
     ResolvedImport import{ids_.FileOf(from_id), name, target_id == kUnresolved ? Location() : ids_.FileOf(target_id)};
-    if (import.from_loc) imports_.push_back(std::move(import));
+    if (import.from_loc) imports_.Add(import);
     else py::Print(py::Format("The loc is None when Deserializing resolved imports: %llu", from_id));
   }
 
@@ -121,7 +121,7 @@ class DependsReader {
   size_t text_allowed_;
   std::vector<py::Ref<CScope>> scopes_;
   DepMtimes mtimes_ = DepMtimes::New();
-  std::vector<ResolvedImport> imports_;
+  ImportSet imports_;
 };
 
 }  // namespace

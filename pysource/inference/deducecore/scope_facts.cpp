@@ -55,7 +55,11 @@ struct FactsReading {
 
  private:
   Facts FromCache(ScanRequests& needed) const {
-    return engine._fInfoCache.For("GetBlockFacts").GetBlockFacts(scope, !primary_only, &needed);
+    CInfoCache& cache = engine._fInfoCache.For("GetBlockFacts");
+    const size_t uses_before = cache.database_uses;
+    Facts facts = cache.GetBlockFacts(scope, !primary_only, &needed);
+    if (cache.database_uses != uses_before) ctx.NoteWaited();
+    return facts;
   }
   Facts FromCacheAgain() const {
     ScanRequests still_needed;
@@ -64,7 +68,7 @@ struct FactsReading {
 
   bool ScanNow(const Planner& planner, const ScanRequests& needed) const {
     bool scanned = planner.TryToScanDictNow(*scope, needed, ctx.end_time);
-    ctx.NoteScanned();
+    ctx.NoteWaited();
     ctx.OutOfTime();  // or a scan that was cut short would pass for "there is no such name"
     return scanned;
   }

@@ -70,7 +70,7 @@ py::Object CContextAwareCache::FindCachedResult(const py::Object& key, CInferCon
 // asker would get no further.
 bool CContextAwareCache::_DontStoreIncomplete(const CInferContext& ctx) {
   if (!ctx.fIncomplete && !ctx.abandoned) return false;
-  if (ctx.abandoned && ctx.QuestionHasScanned()) return true;
+  if (ctx.abandoned && ctx.QuestionHasWaited()) return true;
   Reason reason = ReasonOf(ctx);
   if (reason == CInferContext::kOutOfTime) return GetNowTime() - ctx._fStartTime < 0.5 * kMaxInferenceTime;
   return reason == CInferContext::kRecursiveInference || reason == CInferContext::kCannotScan;

@@ -64,7 +64,7 @@ void CInferContext::Begin(CInferContext* parent, py::Ref<CLogger> logger, double
   depth_ = parent ? parent->depth_ + 1 : 0;
   fMaxTermsToLookFor = kMaxTriplesToLookFor;
   _fIsolatedCount = isolated;
-  fIncomplete = abandoned = fIgnoreCache = fDontScan = scanned_ = false;
+  fIncomplete = abandoned = fIgnoreCache = fDontScan = waited_ = false;
   fReasonIncomplete = {};
   active_ = true;
 }
@@ -83,7 +83,7 @@ void CInferContext::Done() {
 }
 
 void CInferContext::Reset() {
-  active_ = scanned_ = abandoned = fIncomplete = fIgnoreCache = fDontScan = fLoggingEnabled = false;
+  active_ = waited_ = abandoned = fIncomplete = fIgnoreCache = fDontScan = fLoggingEnabled = false;
   end_time = _fStartTime = 0;
   depth_ = fMaxTermsToLookFor = 0;
   _fIsolatedCount = 0;
@@ -135,13 +135,13 @@ void CInferContext::_Abandon() {
   for (CInferContext* ctx = this; ctx; ctx = ctx->fParentCtx.native()) ctx->abandoned = true;
 }
 
-void CInferContext::NoteScanned() {
-  for (CInferContext* ctx = this; ctx; ctx = ctx->fParentCtx.native()) ctx->scanned_ = true;
+void CInferContext::NoteWaited() {
+  for (CInferContext* ctx = this; ctx; ctx = ctx->fParentCtx.native()) ctx->waited_ = true;
 }
 
-bool CInferContext::QuestionHasScanned() const {
+bool CInferContext::QuestionHasWaited() const {
   for (const CInferContext* ctx = this; ctx; ctx = ctx->fParentCtx.native())
-    if (ctx->scanned_) return true;
+    if (ctx->waited_) return true;
   return false;
 }
 

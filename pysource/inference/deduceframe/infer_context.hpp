@@ -89,9 +89,10 @@ class CInferContext final : public py::Instance {
   // ---- time
   bool OutOfTime();  // abandons the whole question when it is
   void _Abandon();
-  void NoteScanned();  // the question spent time on scans: what it leaves unfinished may well be finished next time
-  bool QuestionHasScanned() const;
-  bool HasScanned() const { return scanned_; }  // itself, or a context below it
+  // The question spent time on scans or the database: what it leaves unfinished may well be finished next time.
+  void NoteWaited();
+  bool QuestionHasWaited() const;
+  bool HasWaited() const { return waited_; }  // itself, or a context below it
 
   // ---- terms that are being looked for here and above, up to an isolated context
   void SetWholeExpr(const Term& whole_expr, bool add_to_terms_looked_for);
@@ -164,7 +165,7 @@ class CInferContext final : public py::Instance {
   py::Object fScopeStack;  // a list for Python's use, made when it asks
   int depth_ = 0;
   bool active_ = false;
-  bool scanned_ = false;
+  bool waited_ = false;
 
   static py::Ref<CInferContext> TakeUnused(const CInferContext* parent);
   void Begin(CInferContext* parent, py::Ref<CLogger> logger, double end_time, bool isolated);
