@@ -13,6 +13,12 @@ def pytest_collect_file(parent, file_path):
         return CaseFile.from_parent(parent, path=file_path)
 
 
+def pytest_sessionfinish(session, exitstatus):
+    """The processes that run the tests for this one don't tell what they couldn't find: it looks for itself."""
+    if exitstatus == pytest.ExitCode.NO_TESTS_COLLECTED and session.config.pluginmanager.hasplugin("dsession"):
+        session.perform_collect()
+
+
 @pytest.fixture(scope="session", autouse=True)
 def ample_time():
     """No answer depends on how busy the machine is."""

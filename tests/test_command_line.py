@@ -1,6 +1,7 @@
-"""./vexa: each command shows its stage, and bad input is one line."""
+"""./vexa: each command shows its stage, and bad input is one line; and what ./test says before it runs any."""
 import os
 import pathlib
+import shutil
 import subprocess
 import sys
 
@@ -93,3 +94,21 @@ def test_bad_input_is_one_line(vexa, command, named):
 def test_the_help_lists_every_command():
     listed = subprocess.run([TOP / "vexa", "--help"], capture_output=True, text=True, check=True).stdout.splitlines()[1:]
     assert {row.split()[0] for row in listed} == {path.stem for path in TOP.glob("tools/show/*.py")} - {"__main__", "common"}
+
+
+def test_who_is_not_root_is_told_all_missing_packages_at_once(tmp_path):
+    for command in ("bash", "dirname"):
+        (tmp_path / command).symlink_to(shutil.which(command))
+    (tmp_path / "id").write_text("#!/bin/sh\necho 1000\n")
+    (tmp_path / "id").chmod(0o755)
+    done = subprocess.run([TOP / "test"], env={"PATH": str(tmp_path), "VEXA_CACHE": str(tmp_path)}, capture_output=True, text=True)
+    assert done.returncode and not done.stdout and done.stderr.count("\n") == 1
+    assert {"cmake", "ninja-build", "g++", "patchelf"} <= set(done.stderr.split())
+
+
+@pytest.mark.parametrize("named", ["tests/gone.py", "tests/test_command_line.py::gone"])
+def test_what_several_processes_do_not_find_is_named(named):
+    pytest.importorskip("xdist")
+    done = subprocess.run([sys.executable, "-P", "-m", "pytest", "-q", "-p", "no:cacheprovider", "-n", "1", named], cwd=TOP,
+                          capture_output=True, text=True)
+    assert done.returncode == pytest.ExitCode.USAGE_ERROR and named in done.stderr
