@@ -1,5 +1,6 @@
 """Listing directories and asking for the state of many files."""
 import os
+import resource
 
 import pytest
 from fsquery import fsquery
@@ -31,15 +32,16 @@ def test_odd_trees(tree):
 
 
 def test_more_folders_inside_each_other_than_open_files(tmp_path):
-    depth = 1500
-    here = os.open(tmp_path, os.O_RDONLY)
-    for _ in range(depth):
-        os.mkdir("d", dir_fd=here)
-        below = os.open("d", os.O_RDONLY, dir_fd=here)
-        os.close(here)
-        here = below
-    os.close(here)
-    assert len(fsquery.ListFilesAndDirs(str(tmp_path), 1)[1]) == depth
+    depth = 200  # with more of them, pytest couldn't remove them either
+    tmp_path.joinpath(*["d"] * depth).mkdir(parents=True)
+    lowest_free = os.open(tmp_path, os.O_RDONLY)
+    os.close(lowest_free)
+    limits = resource.getrlimit(resource.RLIMIT_NOFILE)
+    resource.setrlimit(resource.RLIMIT_NOFILE, (lowest_free + depth // 2, limits[1]))
+    try:
+        assert len(fsquery.ListFilesAndDirs(str(tmp_path), 1)[1]) == depth
+    finally:
+        resource.setrlimit(resource.RLIMIT_NOFILE, limits)
 
 
 def test_values_are_those_of_the_stat_result(tree, monkeypatch):
