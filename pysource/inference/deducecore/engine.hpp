@@ -40,6 +40,7 @@ struct ScopeFinding {
   Term primary;       // the name, when it is defined in the facts' own file
   Term secondary;     // or in the stub that the lookup began in
   InfoBytes records;  // also when they don't define it
+  bool by_instance = false;
 };
 
 class CDeduceCoreImpl final : public CDeduceCore {
@@ -108,6 +109,8 @@ class CDeduceCoreImpl final : public CDeduceCore {
   bool IsSingleResolvedProperty(const Answer& single, CInferContext& ctx);
   bool _AddResolvedsForProperty(Answers& resolved, const Answer& single, CInferContext& ctx) override;
   Answers _ResolvePropertyOfBase(const Answer& setter_or_deleter, CInferContext& ctx);
+  // The values of an instance's attribute, with what the __get__ of each gives in its place.
+  Result ReadDescriptors(const Term& attribute, const Result& values, CInferContext& ctx);
 
   // ---- lookup.cpp
   LookupResults LookupName(const Term& term, CInferContext& ctx, LookupOptions options = {}) override;

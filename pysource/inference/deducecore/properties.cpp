@@ -1,5 +1,5 @@
-// Properties, which as attributes read as what their getter returns: a def under property or a class that acts like
-// it, and x = property(get_x).
+// Properties and other descriptors, which an instance reads as what their getter returns: a def under property or a
+// class that acts like it, x = property(get_x), and any value that has a __get__.
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducecursors/single_resolved_iter.hpp"
 #include "pysource/inference/deducedtraits/deducedtraits.hpp"
@@ -145,7 +145,122 @@ void AddReturnsOfFirstArgument(CDeduceCoreImpl& engine, Answers& resolved, const
     if (def->IsDef()) resolved.Add(engine.Resolve(def->GetDefinedScope()->ExprIn(String::Constant<"return">()), ctx));
 }
 
+// The standard library's descriptors hold functions: `callback: FunctionType` and `partial` say what an instance keeps.
+bool HasMethod(CDeduceCoreImpl& engine, const Answer& value, const String& name, CInferContext& ctx) {
+  py::Ref<CScope> instance = value->kind() == kInstanceKind ? value->GetInstanceScope() : nullptr;
+  if (!instance || !instance->loc || instance->fStableLoc) return false;
+  return !engine.Resolve(instance->Unspecialized()->ExprIn(name), ctx).empty();
+}
+
+bool HasGet(CDeduceCoreImpl& engine, const Answer& value, CInferContext& ctx) {
+  return HasMethod(engine, value, String::Constant<".__get__">(), ctx);
+}
+
+// What an instance reads where its class has a descriptor.
+class DescriptorReading {
+ public:
+  DescriptorReading(CDeduceCoreImpl& engine, const Term& attribute, CInferContext& ctx)
+      : engine_(engine),
+        attribute_(attribute),
+        cls_(attribute->scope->ClassForInstance()),
+        definitions_(engine.LookupName(attribute, ctx, {.non_none_only = true})),
+        ctx_(ctx) {}
+
+  // `self.name = ...` hides what stands in the class, unless that has a __set__ too. What a property gives is read as
+  // it is. But a def that takes the class, as under SQLAlchemy's declared_attr, makes what will stand there.
+  bool IsOfClass() const {
+    if (definitions_.empty()) return false;
+    if (definitions_[0].by_instance)
+      return std::ranges::any_of(engine_.Resolve(cls_->ExprIn(attribute_->name), ctx_), [&](const Answer& value) {
+        return HasMethod(engine_, value, String::Constant<".__set__">(), ctx_);
+      });
+    for (const Answer& def : CSingleResolvedIter(definitions_, engine_, ctx_, KindsOf(_kDefInfoOnly))) {
+      const auto& parameters = engine_.Callables().GetUnpackedDefInfo(def)->arg_info_list;
+      if (parameters.empty() || parameters[0]->name != "cls") return false;
+    }
+    return true;
+  }
+
+  Answers Read(const Answer& descriptor) const {
+    Result getters = engine_._ResolveGetAttr({ResolveResult({descriptor})}, ".__get__", ctx_);
+    Answers given = CallForOwner(getters);
+    for (const auto& group : engine_.Callables().FindOverloadGroups(getters->resolved, ctx_))
+      for (const Overload& getter : group->overload_list) {  // as the stub declares it, if there is one
+        if (getter->def_unpacked->return_hint) continue;
+        if (Answers made = MadeByArgument(descriptor, getter->def_single); !made.empty()) return made;
+        given.Add(TakenFromOwner(*getter));
+      }
+    // `if owner is None: return self` is for the class.
+    Answers values = given;
+    values.RemoveIf([&](const Answer& value) { return HasGet(engine_, value, ctx_); });
+    return std::ranges::all_of(values, &CSingleResolvedInfo::IsNone) ? given : values;
+  }
+
+ private:
+  // __get__(Owner(), Owner), since overloads tell by it whether the class or an instance asks.
+  Answers CallForOwner(const Result& getters) const {
+    Term owner = cls_->AsExpr();
+    String name = RemoveAllScopeIndicies(owner->name);
+    SubContext call(ctx_);
+    call->SetWholeExpr(owner, false);
+    return engine_._ResolveCall({getters}, StrConcat({"(", name, "(), ", name, ")"}), call)->resolved;
+  }
+
+  // `str = CachedAccessor("str", StringMethods)`, when the getter calls what its object was made with.
+  Answers MadeByArgument(const Answer& descriptor, const Answer& getter) const {
+    auto cls = DetailsAs<CClassDetails>(engine_.Details().GetDetailsForInstance(descriptor, ctx_));
+    if (!cls || !GetterBody(engine_, *cls, ctx_).GivesValue(getter)) return {};
+    for (const Answer& call : CSingleResolvedIter(definitions_, engine_, ctx_, KindsOf(_kFilterForResolveInfoBytes))) {
+      std::string_view text = call->IsPlainEquiv() ? call->Text() : "";
+      for (std::string_view argument : SplitArguments(text.substr(std::min(text.find('('), text.size())))) {
+        Answers callees = engine_.Resolve(call->scope->ExprIn(argument), ctx_);
+        callees.RemoveIf([](const Answer& value) { return !value->IsClass() && !value->IsDef(); });
+        if (!callees.empty()) return engine_._ResolveCall({ResolveResult(callees)}, "()", ctx_)->resolved;
+      }
+    }
+    return {};
+  }
+
+  // `return owner._name`, or `value = owner._name` and then `return value`: nobody calls a __get__ by its name, so
+  // nothing else tells what its owner is.
+  Answers TakenFromOwner(const _COverload& getter) const {
+    Answers values;
+    if (getter.all_arg_list.empty()) return values;
+    std::string owner(StrConcat({getter.all_arg_list[0]->arg_info->name, "."}));
+    OrderedSet<String> names{String::Constant<"return">()};
+    for (size_t i = 0; i < names.size(); ++i) {
+      LookupResults found = engine_.LookupName(getter.def_single->GetDefinedScope()->ExprIn(names[i]), ctx_);
+      for (const Answer& single : CSingleResolvedIter(found, engine_, ctx_, KindsOf(_kFilterForResolveInfoBytes))) {
+        TextPiece text = single->GetPlainEquivBytes();
+        if (text.starts_with(owner))
+          values.Add(engine_.Resolve(attribute_->scope->ExprIn(text.substr(owner.size() - 1)), ctx_));
+        else if (IsSingleNameToken(text)) names.Add(String(text));
+      }
+    }
+    return values;
+  }
+
+  CDeduceCoreImpl& engine_;
+  const Term& attribute_;
+  py::Ref<CScope> cls_;
+  LookupResults definitions_;
+  CInferContext& ctx_;
+};
+
 }  // namespace
+
+Result CDeduceCoreImpl::ReadDescriptors(const Term& attribute, const Result& values, CInferContext& ctx) {
+  Answers stored = values->resolved, read;
+  OpenHints(stored, ctx);
+  auto has_get = [&](const Answer& value) { return HasGet(*this, value, ctx); };
+  if (std::ranges::none_of(stored, has_get)) return values;
+  DescriptorReading reading(*this, attribute, ctx);
+  if (!reading.IsOfClass()) return values;
+  for (const Answer& value : stored)
+    if (has_get(value)) read.Add(reading.Read(value));
+    else read.Add(value);
+  return ResolveResult(std::move(read));
+}
 
 CDeduceCoreImpl::PropertyPart CDeduceCoreImpl::PropertyPartOf(const Answer& def, CInferContext& ctx) {
   if (!def->IsDef() || def->scope->IsTopLevelModule()) return PropertyPart::kNone;

@@ -102,7 +102,8 @@ Result ResolveName(CDeduceCoreImpl& engine, std::string_view name, CScope& scope
     return ResolveResult(std::move(instances));
   }
   if (name.find('|') != name.npos && LeafScopeNameHasIndex(name)) return ResolveIndexedName(engine, name, scope, ctx);
-  return engine._ResolveUsingLookupName(term, ctx);
+  Result values = engine._ResolveUsingLookupName(term, ctx);
+  return name.starts_with('.') && scope.IsInstance() ? engine.ReadDescriptors(term, values, ctx) : values;
 }
 
 }  // namespace

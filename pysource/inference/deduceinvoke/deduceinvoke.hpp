@@ -57,6 +57,7 @@ class CCallableSupport : public CDestroyable {
   // ---- overloads.cpp
   py::Ref<_COverloadGroup> _GetOverloadGroup(std::span<const Answer> single_seq, CInferContext& ctx);
   static Py_ssize_t _GetIndexFromDefSingle(const Answer& single);
+  bool IsVariant(const Answer& def, CInferContext& ctx);
   Overload _OverloadForPrimaryDef(const Answer& def_single, CInferContext& ctx);
   void _AddPyiDefinedMethods(const Answer& def_single, std::vector<Answer>& all_singles, CInferContext& ctx);
   Overload _OverloadForPerFileDef(const Answer& def_single);

@@ -136,6 +136,18 @@ Py_ssize_t CCallableSupport::_GetIndexFromDefSingle(const Answer& single) {
   return IntegerForUtf8Ptr(digits.data(), 0, digits.size());
 }
 
+// Whether it stands under @overload. In stubs nothing implements such defs.
+bool CCallableSupport::IsVariant(const Answer& def, CInferContext& ctx) {
+  if (!InfoContains(def->Text(), "@") || Places().IsPyiLocation(def->loc())) return false;
+  py::Ref<CScope> around = def->GetDefinedScope().For("Parent").Unspecialized()->Parent();
+  auto is_overload = [](const Answer& single) {
+    return single->IsDef() && single->GetDefinedScope()->NameMatches("overload", /*ignore_index=*/true);
+  };
+  return std::ranges::any_of(SplitDecorators(SplitDefRecord(def->Text()).decorators), [&](std::string_view decorator) {
+    return std::ranges::any_of(Engine().Resolve(around->ExprIn(decorator), ctx), is_overload);
+  });
+}
+
 py::Ref<_COverloadGroup> CCallableSupport::_GetOverloadGroup(std::span<const Answer> single_seq, CInferContext& ctx) {
   absl::InlinedVector<Answer, 8> defs(single_seq.begin(), single_seq.end());
   if (!std::ranges::is_sorted(defs, {}, _GetIndexFromDefSingle))
@@ -148,8 +160,12 @@ py::Ref<_COverloadGroup> CCallableSupport::_GetOverloadGroup(std::span<const Ans
 
   SubContext sub(ctx);
   auto group = py::New<_COverloadGroup>();
+  bool follows_variant = false;
   for (const Answer& def : defs) {
     if (&def != defs.data() && sub->OutOfTime()) return {};  // each def reads the records of all
+    bool implements_variants = follows_variant;
+    follows_variant = defs.size() > 1 && IsVariant(def, sub);
+    if (implements_variants && !follows_variant) continue;  // it says less than they do
     if (Overload overload = _OverloadForPrimaryDef(def, sub)) group->overload_list.push_back(overload);
   }
   if (group->overload_list.empty()) return {};
