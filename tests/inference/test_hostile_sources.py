@@ -54,6 +54,10 @@ HOSTILE = {
     "unions that double": (chain("U0 = int | str", "U{i} = U{before} | list[U{before}]", 60) + "\nx: U60", "x", "x.y"),
     "aliases in a circle": ("type A = B | list[A]\ntype B = A\ntype G[T] = G[list[T]]\nx: A\ny: G[int]", "x.y", "y.z"),
     "aliases that branch": (chain("type A0 = int", "type A{i} = A{before} | A{before}[int]", 200) + "\nx: A200", "x.real"),
+    "aliases that multiply": (
+        "from typing import List, Set, TypeVar, Union\nT = TypeVar('T')\n"
+        + chain("A0 = Union[T, List[T]]", "A{i} = Union[A{before}[T], A{before}[List[T]], A{before}[Set[T]]]", 7)
+        + "\nv: A7[int]\ndef f(x: A7[T]) -> T: ...", "f(v)"),
     "variables bound by themselves": (
         "from typing import TypeVar\nU = TypeVar('U', bound='U')\ndef f[T: T](x: T, y: U) -> T | U: ...", "f().x", "f(f).x"),
     "properties in a circle": (

@@ -84,14 +84,25 @@ bool CCallableSupport::BindMemberOfUnion(const ValueTypes& value, _CHintInfo& hi
   if (members.empty() || value.types.empty() || nesting.IsTooDeep()) return false;
   DetailsSet other_members = hint.GetDetailsSet(Store(), ctx);  // variables have no details
   ValueTypes rest;
+  std::vector<TypeVarBindings> by_type;
   for (const Answer& type : value.types) {
+    if (ctx.OutOfTime()) return false;
     Details details = Store().GetDetails(type, ctx);
-    if (!details || !_IsDetailsCompatible(*details, other_members, bindings, ctx)) rest.types.Add(type);
+    TypeVarBindings own = bindings;
+    if (!details || !_IsDetailsCompatible(*details, other_members, own, ctx)) rest.types.Add(type);
+    else by_type.push_back(std::move(own));
   }
-  return rest.types.empty() || std::ranges::any_of(members, [&](const HintInfo& member) {
-           bool holds_variable = Resolved(*member, ctx).type_var_info || member->opened;
-           return holds_variable && IsTypesOfCompatible(rest, *member, bindings, ctx);
-         });
+  if (!rest.types.empty()) {
+    TypeVarBindings own = bindings;
+    auto takes_rest = [&](const HintInfo& member) {
+      bool holds_variable = Resolved(*member, ctx).type_var_info || member->opened;
+      return holds_variable && IsTypesOfCompatible(rest, *member, own, ctx);
+    };
+    if (std::ranges::none_of(members, takes_rest)) return false;
+    by_type.push_back(std::move(own));
+  }
+  JoinBindings(by_type, bindings, ctx);
+  return true;
 }
 
 Term CCallableSupport::UnionOfClasses(const Answers& types, CScope& scope, CInferContext& ctx) {

@@ -81,13 +81,27 @@ ValueTypes CCallableSupport::TypesOfValue(Answers value, CInferContext& ctx) {
   return {Typing().GetTypeOfResolved(value, ctx)};
 }
 
+// What functions and modules are: it tells which hints they can't fit, but no variable is bound to it. Either may be
+// called, since a package's name can mean a function in place of the module that is named like it.
+ValueTypes CCallableSupport::TypesOfDefinitions(const Answers& resolved, bool is_lambda, CInferContext& ctx) {
+  Answers types;
+  auto add_class = [&](const String& name) {
+    if (py::Ref<CScope> cls = Places().GetTypesClassScope(name, ctx)) types.Add(CreateSingleResolvedForClass(cls));
+  };
+  if (is_lambda || std::ranges::any_of(resolved, &CSingleResolvedInfo::IsDef))
+    add_class(String::Constant<"FunctionType">());
+  if (std::ranges::any_of(resolved, &CSingleResolvedInfo::IsModule)) add_class(String::Constant<"ModuleType">());
+  if (!types.empty()) types.Add(Typing().GetSingleForSpecialFormName("Callable", /*instance=*/false, ctx));
+  return {std::move(types)};
+}
+
 bool CCallableSupport::IsCompatible(const Answers& val_resolved, _CHintInfo& hint_info, TypeVarBindings& bindings,
                                     CInferContext& ctx) {
   ValueTypes value = TypesOfValue(val_resolved, ctx);
   return IsTypesOfCompatible(value, hint_info, bindings, ctx);
 }
 
-// It is enough that one of the value's types fits.
+// It is enough that one of the value's types fits. Where variables are to be bound, each has its say.
 bool CCallableSupport::IsTypesOfCompatible(ValueTypes& value, _CHintInfo& hint_info, TypeVarBindings& bindings,
                                            CInferContext& ctx) {
   if (HintInfo opened = Resolved(hint_info, ctx).opened) {
@@ -104,8 +118,32 @@ bool CCallableSupport::IsTypesOfCompatible(ValueTypes& value, _CHintInfo& hint_i
   if (!value.details) value.details = Store().GetDetailsSet(value.types, ctx);
   if (ctx.OutOfTime() || value.details->empty()) return false;
   DetailsSet wanted = hint_info.GetDetailsSet(Store(), ctx);
-  return std::ranges::any_of(*value.details,
-                             [&](const Details& type) { return _IsDetailsCompatible(*type, wanted, bindings, ctx); });
+  if (value.details->size() == 1 || TypeVarsOf(hint_info, ctx).empty())
+    return std::ranges::any_of(*value.details,
+                               [&](const Details& type) { return _IsDetailsCompatible(*type, wanted, bindings, ctx); });
+
+  std::vector<TypeVarBindings> by_type;
+  for (const Details& type : *value.details) {
+    TypeVarBindings own = bindings;
+    if (_IsDetailsCompatible(*type, wanted, own, ctx)) by_type.push_back(std::move(own));
+  }
+  JoinBindings(by_type, bindings, ctx);
+  return !by_type.empty();
+}
+
+// A variable stands for all that the types of a value have bound it to, each beside what earlier arguments did.
+void CCallableSupport::JoinBindings(std::span<const TypeVarBindings> by_type, TypeVarBindings& bindings,
+                                    CInferContext& ctx) {
+  OrderedMap<String, OrderedSet<Term>> all;
+  for (const TypeVarBindings& own : by_type)
+    for (auto [name, term] : own)
+      if (term) all[name].Add(term);
+  for (auto [name, terms] : all) {
+    Answers types;
+    if (terms.size() > 1)
+      for (const Term& term : terms) types.Add(TypesOfSubscript(Engine(), term, ctx));
+    bindings[name] = types.empty() ? terms.front() : UnionOfClasses(types, *terms.front()->scope, ctx);
+  }
 }
 
 bool CCallableSupport::_IsDetailsCompatible(CDeducedTraits& value, const DetailsSet& wanted, TypeVarBindings& bindings,
@@ -161,11 +199,6 @@ bool CCallableSupport::_IsStructurallyCompatible(CClassDetails& value, const Det
     if (!names.empty() && value.ProvidesMemberNames(names, ctx) == true) return true;
   }
   return false;
-}
-
-bool CCallableSupport::WantsCallable(_CHintInfo& hint, CInferContext& ctx) {
-  auto is_callable = [](const Details& type) { return IsForm(*type, "Callable"); };
-  return std::ranges::any_of(hint.GetDetailsSet(Store(), ctx), is_callable);
 }
 
 // What Python takes for a hint that names another class: a class for `type`, whatever can be called for Callable (what

@@ -78,6 +78,7 @@ class CCallableSupport : public CDestroyable {
 
   // ---- compatibility.cpp. `wanted` are the details of a hint.
   ValueTypes TypesOfValue(Answers value, CInferContext& ctx);
+  ValueTypes TypesOfDefinitions(const Answers& resolved, bool is_lambda, CInferContext& ctx);
   bool IsCompatible(const Answers& val_resolved, _CHintInfo& hint_info, TypeVarBindings& bindings, CInferContext& ctx);
   bool IsTypesOfCompatible(ValueTypes& value, _CHintInfo& hint_info, TypeVarBindings& bindings, CInferContext& ctx);
   bool _IsDetailsCompatible(CDeducedTraits& value, const DetailsSet& wanted, TypeVarBindings& bindings,
@@ -89,7 +90,6 @@ class CCallableSupport : public CDestroyable {
   bool _AreNonNoneSubscriptsCompatible(CDeducedTraits& value, CDeducedTraits& to_match_with, TypeVarBindings& bindings,
                                        CInferContext& ctx);
   bool HoldsAny(const Answers& types);
-  bool WantsCallable(_CHintInfo& hint, CInferContext& ctx);
   bool MayStandFor(CDeducedTraits& value, CDeducedTraits& hint, CInferContext& ctx);
   bool AreTermsCompatible(std::span<const Term> value_terms, std::span<const Term> hint_terms, bool of_tuples,
                           TypeVarBindings& bindings, CInferContext& ctx);
@@ -101,6 +101,7 @@ class CCallableSupport : public CDestroyable {
                                      CInferContext& ctx);
   bool IsRuledOut(const ValueTypes& value, _CHintInfo& bound, CInferContext& ctx);
   bool BindMemberOfUnion(const ValueTypes& value, _CHintInfo& hint, TypeVarBindings& bindings, CInferContext& ctx);
+  void JoinBindings(std::span<const TypeVarBindings> by_type, TypeVarBindings& bindings, CInferContext& ctx);
   Term UnionOfClasses(const Answers& types, CScope& scope, CInferContext& ctx);
   TypeVarBindings _GetBaseTypeVarSubstitutionDict(_COverload& overload, CInferContext& ctx);
   Answer SpecializeOverload(_COverload& overload, const TypeVarBindings& typevar_bindings, CInferContext& ctx);

@@ -121,8 +121,7 @@ _CCallableMatchData::Value& _CCallableMatchData::_ResolveInvokeArg(CArgTextInfo&
     String text = invoke_arg.prefix == "*" ? ItemOf(invoke_arg.value) : invoke_arg.value;
     resolved = Engine().Resolve(ctx.ScopeOfWholeExpr().ExprIn(text), ctx);
   }
-  bool is_function = is_lambda || std::ranges::any_of(resolved, [](const Answer& single) { return single->IsDef(); });
-  return resolved_for_invoke_arg.emplace_front(Value{Argument(&invoke_arg), std::move(resolved), is_function});
+  return resolved_for_invoke_arg.emplace_front(Value{Argument(&invoke_arg), std::move(resolved), is_lambda});
 }
 
 bool _CCallableMatchData::_IsInvokeArgSlice(CArgTextInfo& invoke_arg, CInferContext& ctx) {

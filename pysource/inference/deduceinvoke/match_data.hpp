@@ -51,8 +51,9 @@ class _CCallableMatchData final : public CallRecord {
   struct Value {
     Argument argument;
     Answers resolved;
-    bool is_function;  // a lambda has no answers
+    bool is_lambda;  // which has no answers
     std::optional<ValueTypes> types = {};
+    ValueTypes definition_types = {};  // set with `types`
   };
 
   py::Ref<CCallableSupport> _fCallableSupport;

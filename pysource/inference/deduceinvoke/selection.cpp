@@ -45,15 +45,22 @@ MatchCode CCallableSupport::_MatchSingleArg(CArgTextInfo& invoke_arg, _CSingleOv
   if (hint->resolved->empty() && TypeVarsOf(*hint, ctx).empty()) return kCouldMatches;
 
   _CCallableMatchData::Value& value = call._ResolveInvokeArg(invoke_arg, ctx);
-  if (value.is_function && WantsCallable(*hint, ctx)) return kMatches;
-  if (value.resolved.empty()) return hint->is_only_slice ? kDoesNotMatch : kCouldMatches;
-  if (!value.types) value.types = TypesOfValue(value.resolved, ctx);
+  if (value.resolved.empty() && !value.is_lambda) return hint->is_only_slice ? kDoesNotMatch : kCouldMatches;
+  if (!value.types) {
+    value.types = TypesOfValue(value.resolved, ctx);
+    value.definition_types = TypesOfDefinitions(value.resolved, value.is_lambda, ctx);
+  }
+  const Answers& types = value.types->types;
+  bool is_definition = !value.definition_types.types.empty();
   if (IsTypesOfCompatible(*value.types, *hint, bindings, ctx)) return kMatches;
+  TypeVarBindings unused = bindings;
+  if (is_definition && IsTypesOfCompatible(value.definition_types, *hint, unused, ctx))
+    return unused.size() == bindings.size() ? kMatches : kCouldMatches;
 
-  // Functions and modules have no types here, and Any is of no class: nothing is known against them.
-  if (value.types->types.empty() || HoldsAny(value.types->types)) return kCouldMatches;
+  // Nothing is known against Any, nor against what has no type.
+  if (HoldsAny(types) || (types.empty() && !is_definition)) return kCouldMatches;
   DetailsSet wanted = hint->GetDetailsSet(Store(), ctx);
-  for (const Details& type : Store().GetDetailsSet(value.types->types, ctx))
+  for (const Details& type : Store().GetDetailsSet(types, ctx))
     for (const Details& other : wanted)
       if (MayStandFor(*type, *other, ctx)) return kCouldMatches;
   return kDoesNotMatch;
