@@ -8,7 +8,6 @@ class CBufferStore(savable.CSavable):
     def __init__(self, loc):
         super().__init__(loc, ("text-modified",))
         self.fText = ""
-        self.fWasScanned = False  # the file, when it was opened
         self.fLooksDifferent = False  # from the file, to its readers: they are owed
 
     def IsModified(self):

@@ -17,7 +17,8 @@ kLongWait = 2000  # when it is opened: others may be making it, or still be clos
 kPageSize = 16384  # each page that is written costs three system calls
 
 # `file`: a row is never deleted, since other rows name it by its id. Its `stamp` is above all others when it is written.
-# To those who read it, it looks as it did at the time `since`.
+# To those who read it, it looks as it did at the time `since`. Beside files there are the names of modules that scans looked
+# for, which `reading` refers to, and the project's folders: their stamp tells other processes that modules came or went.
 # `record`: what the scan of one scope has stored about another, or about itself. Without data it is lost, and that scan must
 # run again to bring it back.
 # `reading`: derived scans of `reader` have read `file` when it had this time, whether or not they learned anything. Without a

@@ -280,12 +280,11 @@ class CFactVault(CDestroyable):
             " AND scanned_file = (SELECT id FROM file WHERE url = ?)", _UrlOf(loc))
         return [namefacts.NormalizedScope(self.GetLoc(file_id), scope) for file_id, scope in rows.fetchall()]
 
-    @_NeverFailing(dict)
+    @_NeverFailing(lambda: ({}, []))
     def GetOwed(self):
-        """The derived scans that must run again, by why: the key of a lost record, or a file and who has to read it again."""
+        """Why derived scans must run again: the keys of lost records, with the scopes to be scanned; and what fReadings owes."""
         lost = self.Execute("SELECT file, scope, scan, scanned_file, scanned_scope FROM record INDEXED BY lost WHERE data IS NULL")
-        return ({key: namefacts.NormalizedScope(self.GetLoc(key[3]), key[4]) for key in lost.fetchall()}
-                | {pair: namefacts.WildcardScope(pair[1]) for pair in self.fReadings.GetOwed()})
+        return {key: namefacts.NormalizedScope(self.GetLoc(key[3]), key[4]) for key in lost.fetchall()}, self.fReadings.GetOwed()
 
     def GetVersion(self):
         """Another value behind each write, ours or another's."""
@@ -407,11 +406,6 @@ class CFactVault(CDestroyable):
                     row = row._replace(scans_done=None)
                 views[loc] = self._WriteFileRow(row._replace(stamp=stamp))
         return True
-
-    @_NeverFailing(lambda: None)
-    def DropOutdatedVersion(self, loc):
-        if self._GetView(loc).mtime not in (None, self._fMgr.fSavableMgr.GetLastModTime(loc)):
-            self.ClearInfoForFiles([loc])
 
     def _DropVersion(self, loc, row, present):
         """What other files taught it is lost: they count as scanned, and some of them know it only from still others.

@@ -37,7 +37,7 @@ class CReadings:
     def NoteModules(self, locations):
         """Those that came or went."""
         for loc in locations:
-            self._fChanged += _GetTraces(loc)
+            self._fChanged += GetTraces(loc)
         self._fMustTell = True
 
     def TellsOfModules(self, loc, row):
@@ -85,7 +85,7 @@ class CReadings:
 
     def NoteNewVersion(self, loc, time, is_new):
         """Who has read another, or looked in vain for a new module."""
-        self._OweReaders(_GetTraces(loc) if is_new else [loc.fUrl], time)
+        self._OweReaders(GetTraces(loc) if is_new else [loc.fUrl], time)
 
     def _OweReaders(self, urls, time=None):
         """Those that have read another version than that of this time."""
@@ -102,7 +102,7 @@ class CReadings:
         return [(self._fVault.GetLoc(file), self._fVault.GetLoc(reader)) for file, reader in rows]
 
 
-def _GetTraces(loc):
+def GetTraces(loc):
     """What a scan has read that looked for this module, whether it was there or not: itself, its package, and its name."""
     folder, _, name = loc.fUrl.removesuffix("/__init__.py").rpartition("/")
     above = itertools.accumulate(folder.split("/"), "{}/{}".format)

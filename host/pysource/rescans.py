@@ -4,7 +4,8 @@ It renews the facts that it holds. But where a scan had learned nothing, or the 
 database knows that it read a file which has changed since. And what another process has taken out of the database, or
 what went with a damaged one, isn't missed by anybody.
 """
-from pysource import namefacts
+from pysource import namefacts, readings
+from vexabase import location
 
 kMaxRounds = 20  # of owed scans without a change; some might undo each other
 
@@ -12,41 +13,44 @@ kMaxRounds = 20  # of owed scans without a change; some might undo each other
 class CRescans:
     def __init__(self, mgr):
         self._fMgr = mgr
-        self._fTried = set()  # why owed scans were queued that still are owed: see CFactVault.GetOwed
+        # For what owed scans were queued that has neither been settled nor changed since: lost records, and pairs of a file
+        # and its reader.
+        self._fTried = set()
         self._fRounds = 0
         self._fVersionSeen = None  # of the database, when all that were owed had been queued
-        self._fRestored = set()  # the files queued since then for what the database has lost
         self._fWrittenByOthers = set()
+        self._fScannedForOthers = set()  # since the last change
         self._fLossesSeen = 0
         mgr.fFactVault.connect("external-db-contents-changed", lambda vault, locations: self._fWrittenByOthers.update(locations))
 
-    def NoteChange(self, locations):
-        self._fRestored.clear()
-        self._fTried = {why for why in self._fTried if why[0] not in locations}
+    def _NoteChange(self, locations):
+        """Who reads these files again may learn something else now."""
+        self._fTried = {what for what in self._fTried if what[0] not in locations}
+        self._fScannedForOthers.clear()
         self._fRounds, self._fVersionSeen = 0, None
 
+    def NoteModules(self, came_or_went):
+        """With them, their package has changed to whoever imports from it."""
+        self._NoteChange({location.CreateFromUrl(url) for loc in came_or_went for url in readings.GetTraces(loc)})
+        self._fMgr.fFactVault.NoteModules(came_or_went)
+
     def QueueWhole(self, locations):
-        self.NoteChange(locations)
+        self._NoteChange(locations)
         self._QueuePrimary(locations)
 
-    def NoticeLoss(self):
-        """Whether the database has lost something since the last call."""
-        mgr, seen = self._fMgr, self._fLossesSeen
-        self._fLossesSeen = mgr.fFactVault.fLosses
-        if self._fLossesSeen == seen:
-            return False
-        mgr.fSweepPlanner.DropUnfinishedScans(None)  # they would end as done, without what they had saved so far
-        self._fTried.clear()
-        self.NoteChange(())
-        return True
+    def HasToStartOver(self):
+        """Whether the database has given up what it held since the last call."""
+        seen, self._fLossesSeen = self._fLossesSeen, self._fMgr.fFactVault.fLosses
+        if self._fLossesSeen != seen:
+            self._fMgr.fSweepPlanner.DropUnfinishedScans(None)  # they would end as done, without what they had saved so far
+        return self._fLossesSeen != seen
 
-    def QueueLost(self):
-        """The files that no longer count as scanned. Each only once, or two processes could keep each other busy."""
-        mgr = self._fMgr
-        written, self._fWrittenByOthers = self._fWrittenByOthers, set()
-        if lost := [loc for loc in sorted(written - self._fRestored) if not mgr.IsPrimaryScanDone(loc)]:
-            self._fRestored.update(lost)
-            self._QueuePrimary(lost)
+    def QueueUnscanned(self):
+        """Files that another process took out of the database. Each only once, or two could keep each other busy."""
+        written, self._fWrittenByOthers = self._fWrittenByOthers - self._fScannedForOthers, set()
+        if unscanned := [loc for loc in sorted(written) if not self._fMgr.IsPrimaryScanDone(loc)]:
+            self._fScannedForOthers.update(unscanned)
+            self._QueuePrimary(unscanned)
 
     def _QueuePrimary(self, locations):
         self._fMgr.fSweepPlanner.ClearLastScanInfo(locations)
@@ -59,9 +63,7 @@ class CRescans:
             if not buffer.fLooksDifferent and not mgr.fInfoCache._GetPerFile(loc, True).LooksTheSame():
                 buffer.fLooksDifferent = True
                 mgr.fFactVault.NoteEdited(loc)
-                self.NoteChange([loc])
-                # From now on its scans know what they rest on.
-                mgr.fSweepPlanner.AddScopesToSecondaryQueue([namefacts.WildcardScope(loc)], False)
+                self._NoteChange([loc])
 
     def FindTeachers(self, scopes):
         """Whoever has taught these scopes and must be scanned again. What it had taught is hidden until then."""
@@ -76,11 +78,13 @@ class CRescans:
         mgr, vault, buffers = self._fMgr, self._fMgr.fFactVault, self._fMgr.fCacheMgr.fBuffers
         if self._fVersionSeen == (version := vault.GetVersion()) or self._fRounds == kMaxRounds:
             return
-        owed = {why: scope for why, scope in vault.GetOwed().items()
-                if mgr.fAnalysisFactory.IsOwnFile(scope.loc) and not (why[0] is scope.loc and scope.loc in buffers)}
+        lost_records, readers = vault.GetOwed()
+        owed = lost_records | {(file, reader): namefacts.WildcardScope(reader) for file, reader in readers
+                               if not (file is reader and reader in buffers)}
+        owed = {what: scope for what, scope in owed.items() if mgr.fAnalysisFactory.IsOwnFile(scope.loc)}
         tried, self._fTried = self._fTried, set(owed)
         gone = {loc for loc in {scope.loc for scope in owed.values()} if loc not in buffers and not loc.DoesResourceExist()}
-        if fresh := {owed[why] for why in owed.keys() - tried if owed[why].loc not in gone}:
+        if fresh := {owed[what] for what in owed.keys() - tried if owed[what].loc not in gone}:
             self._fRounds += 1
             mgr.fSweepPlanner.ClearLastScanInfo({scope.loc for scope in fresh})  # one that ran a moment ago would be skipped
             mgr.fSweepPlanner.AddScopesToSecondaryQueue(sorted(fresh, key=lambda scope: (scope.loc, scope.name)), False)
@@ -88,8 +92,8 @@ class CRescans:
             self._fVersionSeen = version
         if gone:
             vault.ClearInfoForFiles(gone)
-        if learned_no_more := [why for why in owed.keys() & tried if len(why) > 2 and self._IsPresent(owed[why].loc)]:
-            vault.ForgetLostRecords(learned_no_more)
+        if not_learned_again := [key for key in lost_records.keys() & tried if self._IsPresent(lost_records[key].loc)]:
+            vault.ForgetLostRecords(not_learned_again)
 
     def _IsPresent(self, loc):
         """Whether what we have scanned is the file as it is now. Another process may have noticed a change before us."""

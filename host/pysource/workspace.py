@@ -7,6 +7,7 @@
 Paths are absolute or relative to the project's folder. Lines count from 1, columns from 0, in characters.
 """
 import collections
+import contextlib
 import errno
 import math
 import os
@@ -16,7 +17,6 @@ from cache import bufferstore
 from pysource import factfile, folders, manager, namefacts, pyconfig, questions, rescans, sourcefiles, symbols, utils
 from vexabase import location, timeout
 
-kInteractivePriority = 1
 kSecondsForScans = 0.05  # that a question spends on what edits have left to be scanned
 kMaxTeachers = 40  # for whose scans a question waits; there is no time for more of them
 kSecondsForSave = 0.2  # in which it becomes known whether other files will see a difference
@@ -159,10 +159,10 @@ class CWorkspace:
         mgr.fCacheMgr.Trim(mgr.fScannerBodyStash)
         mgr.fInfoCache.Trim()
         mgr.fFactVault.NoticeOthers()
-        has_lost = self._fRescans.NoticeLoss()
+        has_to_start_over = self._fRescans.HasToStartOver()
         if self._fWasScanned:
-            self._fRescans.QueueLost()
-            if has_lost:
+            self._fRescans.QueueUnscanned()
+            if has_to_start_over:
                 mgr.fSweepPlanner.AddParseablesToQueue(self._GetProjectFiles())
 
     # ---- changes
@@ -172,18 +172,14 @@ class CWorkspace:
         loc, mgr = self._GetSourceLocation(path), self.fManager
         if not isinstance(text, str):
             raise TypeError(f"The text of {loc.fFilename!r} must be a str, not {type(text).__name__}")
-        if self._fEdited is None or self._fEdited.fLocation is not loc:
-            mgr.fSweepPlanner._fScanQueue.UpdateForVisibleDocuments(loc, list(mgr.fCacheMgr.fBuffers))
+        mgr.fSweepPlanner._fScanQueue.UpdateForVisibleDocuments(loc, list(mgr.fCacheMgr.fBuffers))
         buffer = mgr.fCacheMgr.DoesCacheBufferExist(loc) or self._OpenBuffer(loc)
         buffer.fText = sourcefiles.NormalizeLineEnds(text.removeprefix("\ufeff"))
         analysis = mgr.fCacheMgr.GetAnalysis(loc, False)
         changed = analysis.Follow(buffer)
         self._MoveEditedLine(analysis)
-        if changed:  # the cache asks only for the scopes of which it had records
-            scopes = [namefacts.NormalizedScope(loc, name) for name in sorted(changed)]
-            mgr.fSweepPlanner.AddScopesToPrimaryQueue(scopes, priority=kInteractivePriority)
-            if buffer.fWasScanned:  # the whole file needn't be, also where its own imports lead back to it
-                mgr.fSweepPlanner._fMTimeAtLastWholeFileCheck.update(mgr.fSweepPlanner._CSweepPlanner__GetModtimeDict([loc]))
+        # The cache asks only for the scopes of which it had records.
+        mgr.fSweepPlanner.AddScopesToPrimaryQueue([namefacts.NormalizedScope(loc, name) for name in sorted(changed)])
 
     def _OpenBuffer(self, loc):
         mgr = self.fManager
@@ -191,15 +187,13 @@ class CWorkspace:
             self._NoticeChangedFolders(loc.fFilename)
         self._NoticeChangedFiles([loc])
         mgr.fCacheMgr.GetAnalysisForEditing(loc)
-        mgr.fInfoCache.WriteToDatabase([loc])
-        mgr.fFactVault.DropOutdatedVersion(loc)  # a save would, but none comes now; so callers owe what they had taught
+        mgr.fInfoCache.WriteToDatabase([loc])  # what a save has queued, or its readers would be scanned after a restart
         per_file = mgr.fInfoCache._GetPerFile(loc, True)  # while there is no buffer: with one, nothing stored would be read
         if per_file.LooksTheSame():  # as before the last save: all is known, and its queued scan would take in those of the edits
             mgr.fSweepPlanner._fScanQueue.RemoveScan(namefacts.WildcardScope(loc), mgr.fPrimaryScanName)
         elif mgr.IsPrimaryScanDone(loc):
             per_file.NoteSame(per_file.disk_mtime, per_file.disk_mtime)
         buffer = mgr.fCacheMgr.fBuffers[loc] = bufferstore.CBufferStore(loc)
-        buffer.fWasScanned = per_file.LooksTheSame()
         buffer.LeaveSavePoint()
         self._OutdateAnswers([loc])
         return buffer
@@ -221,7 +215,6 @@ class CWorkspace:
         """Writes the file's buffer, if it has one, and drops it."""
         loc = self._GetSourceLocation(path)
         if buffer := self._GetBufferToEnd(loc):
-            self._LooksAsBefore(loc)
             is_new = not os.path.exists(loc.fFilename)
             sourcefiles.WriteSource(loc.fFilename, buffer.fText)
             if is_new:
@@ -232,19 +225,10 @@ class CWorkspace:
         """Drops the file's buffer, so that the file counts again."""
         loc = self._GetSourceLocation(path)
         if buffer := self._GetBufferToEnd(loc):
-            if self._LooksAsBefore(loc):
-                try:
-                    self.Edit(path, self.fManager.fAnalysisFactory.ReadText(loc))
-                except (OSError, ValueError):  # it has no text, or none any more
-                    self.fManager.fInfoCache._GetPerFile(loc, True).NoteDifference()
+            # What is known of the buffer will count as known of the file, so it has to have the file's text first.
+            with contextlib.suppress(OSError, ValueError):  # there may be none, or none any more
+                self.Edit(path, self.fManager.fAnalysisFactory.ReadText(loc))
             self._CloseBuffer(buffer)
-
-    def _LooksAsBefore(self, loc):
-        """Whether to the readers of an edited file nothing has changed. They may have read what another process has written to it."""
-        per_file = self.fManager.fInfoCache._GetPerFile(loc, True)
-        if per_file.same_until != loc.GetLastModificationTime():
-            per_file.NoteDifference()
-        return per_file.LooksTheSame()
 
     def _GetBufferToEnd(self, loc):
         buffer = self.fManager.fCacheMgr.DoesCacheBufferExist(loc)
@@ -253,8 +237,9 @@ class CWorkspace:
         return buffer
 
     def _CloseBuffer(self, buffer):
+        """Its text is that of the file."""
         loc, mgr = buffer.fLocation, self.fManager
-        if self._fEdited and self._fEdited.fLocation is loc:
+        if self._fEdited is mgr.fCacheMgr.GetAnalysis(loc, False):
             self._MoveEditedLine(None)
         per_file = mgr.fInfoCache._GetPerFile(loc, True)
         if per_file.LooksTheSame():
@@ -262,12 +247,8 @@ class CWorkspace:
             if mgr.fSweepPlanner.LocationInPrimaryScanQueue(loc):
                 per_file.NoteDifference()
         del mgr.fCacheMgr.fBuffers[loc]
-        buffer.AnnounceText()
-        mgr.fScannerBodyStash.ForgetFile(loc)
         mgr.fCacheMgr.DropAnalysis(loc, may_have_changed=not per_file.LooksTheSame())
         buffer.ReachSavePoint(mgr.fSavableMgr.RenewModTime(loc))
-        buffer.destroy()
-        self._OutdateAnswers([loc])
         self._fRescans.QueueWhole([loc])  # single scopes never make a file count as scanned
 
     def Refresh(self):
@@ -291,7 +272,7 @@ class CWorkspace:
         new = sorted(set(self._GetProjectFiles()).difference(before))
         if new or came_or_went:
             self._fRescans.QueueWhole(new)
-            vault.NoteModules(came_or_went)
+            self._fRescans.NoteModules(came_or_went)
 
     def _NoticeChangedFiles(self, locations):
         mgr = self.fManager

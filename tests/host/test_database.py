@@ -12,7 +12,7 @@ import time
 
 import pytest
 
-from pysource import factvault, manager, sweepplanner
+from pysource import factfile, factvault, manager, sweepplanner
 
 FILES = {"lib.py": "def take(a):\n    a\n", "main.py": "import lib\nlib.take('s'.upper())\n"}
 
@@ -206,6 +206,47 @@ def test_who_reads_unsaved_text_stays_known_when_another_process_has_scanned_the
     w.Save("lib.py")
     w.Settle()
     assert is_right(w)
+
+
+def test_two_windows_that_forget_the_same_file_dont_keep_each_other_busy(open_workspace, own_database, monkeypatch):
+    w, queued, counts = open_workspace(FILES, database=own_database), [], []
+    vault, lib = w.fManager.fFactVault, w.Location("lib.py")
+    monkeypatch.setattr(w._fRescans, "_QueuePrimary", queued.append)
+    for _ in range(2):
+        w.Edit("main.py", FILES["main.py"])
+        w.Save("main.py")
+        for forgotten in [], [lib], [lib], [lib]:
+            vault.ClearInfoForFiles(forgotten)
+            vault.emit("external-db-contents-changed", vault, {lib})
+            w.Settle()
+            counts.append(len(queued))
+    assert counts == [1, 2, 2, 2, 3, 4, 4, 4]
+
+
+def test_callers_of_what_is_gone_are_scanned_once_and_those_that_went_themselves_never(
+        open_workspace, own_database, scans, tmp_path):
+    open_workspace({"gone.py": FILES["main.py"]}, database=own_database).destroy()
+    (tmp_path / "gone.py").unlink()
+    derived = []
+    for _ in range(3):
+        scans.clear()
+        w = open_workspace({"lib.py": "pass\n"} if not derived else {}, database=own_database)
+        derived.append({scan.scope.loc.fName for scan in scans if scan.scan_name == ":derived"})
+    assert derived == [{"lib.py", "main.py"}, set(), set()]
+    assert w.Location("gone.py") not in {reader for _, reader in w.fManager.fFactVault.GetOwed()[1]}
+
+
+def test_a_scan_under_way_when_the_database_is_lost_stores_all_of_its_file(open_workspace, own_database):
+    count = 8000
+    w = open_workspace({"main.py": "".join(f"def f{i}(): pass\n" for i in range(count))}, scan=False, database=own_database)
+    stored = "SELECT count(*) FROM record JOIN file ON file = id WHERE CAST(url AS TEXT) LIKE '%/main.py' AND scan = ':primary'"
+    w.Scan()
+    while not execute(own_database, stored)[0][0] > 1000:
+        w.Step()
+        w.fManager.WriteEverything()
+    w.fManager.fFactVault._Recover(factfile.CDamaged())
+    w.Settle()
+    assert execute(own_database, stored) == [(count + 1,)]
 
 
 def test_a_changed_file_that_another_process_scans_first_is_not_scanned_again(open_workspace, own_database, scans, tmp_path):

@@ -8,7 +8,7 @@ import time
 import pytest
 
 from patience import questions_may_take
-from pysource import analysis, folders, namefacts, sweepplanner
+from pysource import analysis, folders, namefacts, rescans, sweepplanner, workspace
 from pysource.workspace import CWorkspace
 
 LIB = "def make():\n    return Thing()\nclass Thing:\n    old = 1\ndef take(a):\n    a\n"
@@ -207,11 +207,107 @@ def test_modules_come_and_go(open_workspace, tmp_path, monkeypatch, way):
     assert (thing_has(w), w.Search("old")) == (set(), [])
 
 
+def test_a_file_that_another_program_wrote_is_known_once_it_is_opened(open_workspace, tmp_path):
+    w = open_workspace({"lib.py": LIB, "main.py": MAIN + "import new\nnew.x\n"})
+    for path, text in ("lib.py", LIB.replace("old", "new")), ("new.py", "x = 1\n"):
+        (tmp_path / path).write_text(text)
+        w.Edit(path, text + "# typed\n")
+        w.Settle()
+    assert (thing_has(w), what(w, "main.py", 6, "new.x")) == ({"new"}, "int")
+
+
+def test_right_behind_a_close_the_text_of_the_file_counts(open_workspace):
+    text = "def f():\n    x = 1\n    x\n"
+    w = open_workspace({"main.py": text})
+    w.Edit("main.py", text.replace("1", "'s'"))
+    w.Settle()
+    w.Close("main.py")
+    assert what(w, "main.py", 3, "x") == "int"
+
+
+def test_a_save_that_has_no_time_to_compare_has_its_readers_scanned_again(open_workspace, monkeypatch):
+    w = open_workspace({"lib.py": LIB, "main.py": "import lib\nlib.late(1)\n"})
+    monkeypatch.setattr(workspace, "kSecondsForSave", 0)
+    w.Edit("lib.py", LIB + "def late(a):\n    a\n")
+    w.Save("lib.py")
+    w.Settle()
+    assert what(w, "lib.py", 8, "a") == "int"
+
+
+def test_an_edit_right_behind_a_save_costs_no_reader_a_scan_after_a_restart(open_workspace):
+    w, scanned = open_workspace({"lib.py": LIB, "main.py": MAIN}), set()
+    w.Edit("lib.py", LIB + "# typed\n")
+    w.Save("lib.py")
+    w.Edit("lib.py", LIB + "# typed on\n")
+    w.Settle()
+    w.destroy()
+    sweepplanner._DbgSetScanHook(lambda item: scanned.add(item.scope.loc.fName))
+    try:
+        open_workspace()
+    finally:
+        sweepplanner._DbgSetScanHook(None)
+    assert "main.py" not in scanned
+
+
+def test_while_nothing_changes_the_database_isnt_asked_what_is_owed(open_workspace, monkeypatch):
+    w = open_workspace({"lib.py": LIB, "main.py": MAIN})
+    while w.Step():
+        pass
+    monkeypatch.setattr(w.fManager.fFactVault, "GetOwed", None)
+    w.Step()
+
+
+def test_owed_scans_end_and_begin_again_with_the_next_change(open_workspace, tmp_path, monkeypatch):
+    monkeypatch.setattr(rescans, "kMaxRounds", 3)
+    w, rounds = open_workspace({"main.py": "import lib\nlib.take(1)\n"}), iter(range(50))
+    for _ in range(4):
+        (tmp_path / "lib.py").write_text("def take(a):\n    a\n")
+        w.Refresh()
+        w.Settle()
+        assert what(w, "lib.py", 2, "a") == "int"
+        (tmp_path / "lib.py").unlink()
+        w.Refresh()
+        w.Settle()
+    main = namefacts.WildcardScope(w.Location("main.py"))
+    monkeypatch.setattr(w.fManager.fFactVault, "GetOwed", lambda: ({(next(rounds),): main}, []))  # they undo each other
+    w.Edit("main.py", "import lib\n")
+    w.Save("main.py")
+    w.Settle()
+    assert next(rounds) == 3
+
+
+def test_however_many_files_are_edited_before_a_save_callers_teach_each(open_workspace, monkeypatch):
+    monkeypatch.setattr(rescans, "kMaxRounds", 2)
+    names = [f"lib{i}" for i in range(5)]
+    w = open_workspace({"main.py": "".join(f"import {name}\n{name}.take(1)\n" for name in names)} | {f"{name}.py": "" for name in names})
+    for name in names:
+        w.Edit(f"{name}.py", "def take(a):\n    a\n")
+        w.Edit(f"{name}.py", "def take(a):\n    a\n#")
+        w.Settle()
+    assert [what(w, f"{name}.py", 2, "a") for name in names] == ["int"] * 5
+
+
+def test_a_new_module_is_taught_by_its_callers_also_while_its_package_has_unsaved_text(open_workspace, tmp_path):
+    w = open_workspace({"p/__init__.py": "x = 1\n", "main.py": "from p import sub\nsub.sell(1)\n"})
+    w.Edit("p/__init__.py", "x = 1\ny = 2\n# typed\n")
+    w.Settle()
+    for _ in range(2):  # as by changing branches
+        (tmp_path / "p/sub.py").write_text("def sell(count):\n    count\n")
+        w.Refresh()
+        w.Settle()
+        assert what(w, "p/sub.py", 2, "count") == "int"
+        (tmp_path / "p/sub.py").unlink()
+        w.Refresh()
+        w.Settle()
+
+
 def test_the_line_being_edited_defines_nothing_until_it_is_left(open_workspace):
     w = open_workspace({"main.py": "pass\npass\n", "other.py": ""})
     for leave in (lambda: w.Edit("other.py", "\n"), lambda: w.Edit("main.py", "x = 1\n0\n"), lambda: w.Save("main.py")):
         w.Close("main.py")
+        w.Edit("other.py", "pass\n")
         w.Edit("main.py", "x = 1\npass\n")
+        w.Save("other.py")
         w.Settle()
         assert what(w, "main.py", 2, "x") == ""
         leave()

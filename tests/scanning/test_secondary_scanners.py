@@ -55,7 +55,7 @@ def test_a_scan_that_waited_in_vain_has_to_run_again(open_workspace):
         pass
     scanner.destroy()
     mgr.fFactVault.Flush()
-    assert (w.Location("lib.py"), main.loc) in mgr.fFactVault.GetOwed()
+    assert (w.Location("lib.py"), main.loc) in mgr.fFactVault.fReadings.GetOwed()
 
 
 def test_a_scan_begins_anew_when_a_module_changes_in_which_it_sets_something(open_workspace):

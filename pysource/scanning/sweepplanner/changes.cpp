@@ -69,7 +69,11 @@ void CSweepPlanner::OnModified(const py::Object& ana) {
   Location loc = Attr<"fLocation", Location>(ana);
   if (matched && py::As<double>(matched) > 0 && matched == _fMTimeAtLastWholeFileCheck.Get(loc)) return;
   DropUnfinishedScans(SetWith(loc));
+  const bool was_checked = _fMTimeAtLastWholeFileCheck.Contains(loc);
   ClearLastScanInfo({loc});
+  // What is typed is scanned scope by scope. The whole file needn't be, also where its own imports lead back to it.
+  if (py::Object buffer = _CacheBufferFor(loc); was_checked && !buffer.IsNone() && Ask<"IsModified", bool>(buffer))
+    _fMTimeAtLastWholeFileCheck.Set(loc, GetModtimeDict({loc}).Get(loc));
   AbandonScansDependingOnLocs(SetWith(loc));
 }
 
