@@ -4,6 +4,8 @@ import random
 
 import pytest
 
+import fuzz
+from fuzz import histories
 from pysource import sweepplanner
 from pysource.workspace import CWorkspace
 
@@ -347,6 +349,10 @@ def test_random_histories(open_workspace, tmp_path, seed):
                 w.Resolve(*question)
             w.Settle()
             assert {question: {name for *_, name in w.Resolve(*question)} for question in questions} == questions, history
+
+
+def test_what_is_known_behind_a_random_history_is_what_a_fresh_workspace_finds():
+    assert fuzz.run(histories, 15, seed=1)
 
 
 def test_what_another_module_sets_in_a_module_survives_its_save(open_workspace):

@@ -20,9 +20,9 @@ ASKED = (ast.Name, ast.Attribute, ast.Call, ast.Subscript, ast.BinOp, ast.UnaryO
 PATIENCE = 5 * SLOWNESS  # seconds of the processor for one question: ten times its limit
 
 
-def expressions(path):
+def expressions(source):
     """The line and the text of each."""
-    nodes = ast.walk(ast.parse(path.read_bytes()))
+    nodes = ast.walk(ast.parse(source))
     return sorted({(node.lineno, ast.unparse(node)) for node in nodes if isinstance(node, ASKED)})
 
 
@@ -50,7 +50,7 @@ def ask_all(files, database=":memory:"):
             workspace.Scan()
             workspace.Settle()
             for copy in copies:
-                for line, expression in expressions(copy):
+                for line, expression in expressions(copy.read_bytes()):
                     yield copy.name, line, expression, ask(workspace, copy, line, expression), workspace.fIncomplete
 
 

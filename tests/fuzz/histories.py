@@ -1,0 +1,146 @@
+"""What can happen to a project in an editor: whatever it was, all that is known then must be what a fresh workspace finds.
+
+What scans learn from a call is never handed on to another call here: that may depend on their order.
+"""
+import pathlib
+import re
+import shutil
+import tempfile
+
+from fuzz.questions import expressions
+from patience import AMPLE, questions_may_take
+from pysource.workspace import CWorkspace
+
+PATHS = "lib/__init__.py", "lib/kit.py", "shop.py", "main.py"
+VALUES = "1", "'a'", "1.5", "b'a'"
+BOX = "class Box:\n    color = $V\n    def __init__(self, size):\n        self.size = size\n    def open(self, key): key\n"
+USES = ("import $M as m\nm.take($V)\n", "import $M\n$M.box.open($V)\n", "from $M import *\ntake($V)\n", "from $M import *\n",
+        "from $M import take, Box\nBox($V).open($V)\n", "import $M as m\nbox = m.Box($V)\nbox.extra = $V\nbox.extra\n",
+        "import $M as m\ndef use():\n    b = m.Box($V)\n    b.open($V)\n    b.extra\n", "take($V)\n", "")
+TEXT = (  # a statement of each row; $M is a module that changes, $B one that stands above in PATHS, $V a value
+    ("def take(a):\n    a\n", "def take(a):\n    b = $V\n    b\n    a\n", "def take(b, a=$V):\n    return a\n", ""),
+    (BOX, "import $B as m\nclass Box(m.Box):\n    def close(self, key):\n        self.size\n", ""),
+    ("box = Box($V)\n", "# $V\n"), USES, USES)
+STEPS = {"edit": 5, "save": 4, "close": 4, "write": 3, "delete": 1, "rename": 1, "restart": 3, "trim": 2, "Refresh": 2}
+PAUSES = [], [], [("Step",)], *3 * [[("Settle",)]]
+
+
+class Desk:
+    """An editor on a project. The steps of a history are calls of these methods, and of those of the workspace."""
+
+    def __init__(self, top, library):
+        self.folder, self.database, self.unsaved = top / "project", shutil.copy(library, top / "facts.db"), {}
+        self.folder.mkdir()
+        self.start(self.database)
+
+    def __getattr__(self, operation):
+        return getattr(self.workspace, operation)
+
+    def start(self, database):
+        self.workspace = CWorkspace(self.folder, database)
+        self.workspace.Scan()
+
+    def restart(self):
+        self.workspace.destroy()
+        self.unsaved.clear()
+        self.start(self.database)
+
+    def edit(self, path, text):
+        self.workspace.Edit(path, text)
+        self.unsaved[path] = text
+
+    def save(self, path, text):
+        self.edit(path, text)
+        self.workspace.Save(path)
+        del self.unsaved[path]
+
+    def close(self, path):
+        if self.unsaved.pop(path, None) is not None:
+            self.workspace.Close(path)
+
+    def write(self, path, text):
+        (self.folder / path).parent.mkdir(exist_ok=True)
+        (self.folder / path).write_text(text)
+
+    def delete(self, path):
+        (self.folder / path).unlink(missing_ok=True)
+
+    def rename(self, path, other):
+        if (self.folder / path).exists():
+            self.write(other, "")
+            (self.folder / path).rename(self.folder / other)
+
+    def trim(self):
+        """The cache forgets what the database has."""
+        self.workspace.fManager.fInfoCache._fCrossFileData.Trim(0)
+        self.workspace.fManager.fInfoCache._fSerializedStore.Trim(0)
+
+    def answer(self, questions):
+        self.workspace.Refresh()
+        for _ in range(2):  # an answer may find a stored fact stale, and have it renewed
+            self.workspace.Settle()
+            found = [self.workspace.Search(""), *(self.workspace.Resolve(*question) for question in questions)]
+        return found
+
+
+def differences(steps, library):
+    """Between what is known after these steps and what a fresh workspace finds: (question, answer, the right one)."""
+    with tempfile.TemporaryDirectory() as top:
+        desk = Desk(pathlib.Path(top), library)
+        try:
+            for step, *arguments in steps:
+                getattr(desk, step)(*arguments)
+            for path, text in list(desk.unsaved.items()):
+                # The line being edited defines nothing, so that becomes a comment. And nobody imports what isn't there.
+                (desk.edit if (desk.folder / path).exists() else desk.save)(path, text + "#\n")
+            on_disk = {str(path.relative_to(desk.folder)): path.read_text() for path in desk.folder.rglob("*.py")}
+            texts = on_disk | desk.unsaved
+            questions = [(path, *question) for path, text in texts.items() for question in expressions(text)]
+            answers = desk.answer(questions)
+            desk.destroy()
+            for path, text in texts.items():
+                desk.write(path, text)
+            desk.start(shutil.copy(library, top))
+            return [each for each in zip(["symbols", *questions], answers, desk.answer(questions)) if each[1] != each[2]]
+        finally:
+            desk.destroy()
+
+
+def history(chance):
+    busy = chance.sample(PATHS, 2)  # what happens, happens to them
+
+    def statement(row, path):
+        text = chance.choice(TEXT[row])
+        for hole, paths in ("$M", busy), ("$B", PATHS[:PATHS.index(path)] or ["os"]):
+            text = text.replace(hole, re.sub(r"(/__init__)?\.py$", "", chance.choice(paths)).replace("/", "."))
+        return re.sub(r"\$V", lambda _: chance.choice(VALUES), text)
+
+    versions = {path: [[statement(row, path) for row in range(len(TEXT))]] for path in PATHS}
+    steps = [("write", path, "".join(texts[0])) for path, texts in versions.items()] + [("Refresh",), ("Settle",)]
+    for step in chance.choices(list(STEPS), STEPS.values(), k=chance.randint(2, 8)):
+        path, row = chance.choice(busy), chance.randrange(len(TEXT))
+        if step in ("edit", "save", "write"):
+            latest = versions[path][-3:]
+            versions[path].append([*(text := chance.choice(latest))[:row], statement(row, path), *text[row + 1:]])
+            steps.append((step, path, "".join(chance.choice(versions[path][-3:]))))
+        else:
+            steps.append((step, *{"close": [path], "delete": [path], "rename": [path, chance.choice(PATHS)]}.get(step, [])))
+        steps += chance.choice(PAUSES)
+    return steps
+
+
+def attempts(chance, kept):
+    library = kept / "library.db"
+    with questions_may_take(AMPLE):
+        with CWorkspace(kept, library) as workspace:  # scanned once for all
+            workspace.Scan()
+            workspace.Settle()
+        while True:
+            steps = history(chance)
+            (kept / "steps.txt").write_text(repr(steps))
+            if differences(steps, library):
+                for i in reversed(range(len(steps))):  # without those that it doesn't take
+                    if differences(fewer := steps[:i] + steps[i + 1:], library):
+                        steps = fewer
+                raise AssertionError("\n".join(map(repr, ["After", *steps, "differ", *differences(steps, library)])))
+            yield 1
