@@ -168,7 +168,6 @@ void RegisterEntry(py::Module& m) {
       .ReadOnly<&Entry::loc>("loc")
       .ReadOnly<&Entry::disk_mtime>("disk_mtime")
       .ReadOnly<&Entry::same_since>("same_since")
-      .ReadOnly<&Entry::same_until>("same_until")
       .ReadOnly<&Entry::all_db_scope_names>("all_db_scope_names")
       .ReadOnly<&Entry::fProjectLocs>("fProjectLocs")
       .Computed<[](Entry&) { return nullptr; }>("serialized_data_dict")

@@ -178,15 +178,6 @@ CTypeHintWalker::RowRange CTypeHintWalker::_GetRowRange(const CNode& node) const
   return {row_of(*first), ends_row ? end.lineno : end.lineno + 1};
 }
 
-bool CTypeHintWalker::_IsDottedName(std::string_view text) {
-  bool part_begins = true;
-  for (char c : text) {
-    if (c == '.' && !part_begins) part_begins = true;
-    else if (IsAsciiAlpha(c) || c == '_' || (IsAsciiDigit(c) && !part_begins)) part_begins = false;
-    else return false;
-  }
-  return true;
-}
 
 // ---- hints in comments
 

@@ -59,7 +59,6 @@ class CTypeHintWalker final : public CDispatchWalker {
     Py_ssize_t first, end;
   };
   RowRange _GetRowRange(const CNode& node) const;
-  static bool _IsDottedName(std::string_view text);  // in ASCII
 
   // The tree belongs to _fHintParser, which should get it back. None when the text is no expression.
   py::Ref<CNode> _ParseHint(std::string_view hint, Py_ssize_t tok_i, bool call_general_node_walker);

@@ -20,7 +20,8 @@ class _CSharedObjectsForSecondaryScanners final : public py::Instance {
   bool fScanFunctionCalls = false;  // the user's preference
   String fDerivedScanName;
 
-  py::DictOf<Location, double> fFilesRead;  // with the time that each had when first read
+  // With the time that each had when first read; -1 for unsaved text, and where a scan that was waited for brought nothing.
+  py::DictOf<Location, double> fFilesRead;
   py::SetOf<String> fImportsFollowed;
 
   PY_COLLECTED(py::Instance, fAnalysisMgr, fInfoCache, fDeduceCore, fTypingSupport, fDetailsStore, fLocCache,
