@@ -111,10 +111,6 @@ bool operator==(const Term& a, const Term& b) {
   return a && b && a->scope == b->scope && a->type_hint == b->type_hint && a->name == b->name;
 }
 size_t HashOf(const Term& term) { return term ? absl::HashOf(term->scope, term->name, term->type_hint) : 0; }
-bool SortsBefore(const Term& a, const Term& b) {
-  if (a->scope != b->scope) return SortsBefore(a->scope, b->scope);
-  return a->name != b->name ? SortsBefore(a->name, b->name) : a->type_hint < b->type_hint;
-}
 
 Term FullyScopedName(const Location& loc, const ScopeName& scope_name, const StringArg& name, bool type_hint) {
   return Scope(loc, scope_name)->ExprIn(name, type_hint);

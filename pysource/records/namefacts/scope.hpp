@@ -16,7 +16,6 @@ template <class State>
 State AbslHashValue(State state, const Term& term) {
   return State::combine(std::move(state), HashOf(term));
 }
-bool SortsBefore(const Term& a, const Term& b);
 
 using Terms = absl::InlinedVector<Term, 2>;
 
