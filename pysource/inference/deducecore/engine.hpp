@@ -40,7 +40,6 @@ struct ScopeFinding {
   Term primary;       // the name, when it is defined in the facts' own file
   Term secondary;     // or in the stub that the lookup began in
   InfoBytes records;  // also when they don't define it
-  bool by_instance = false;
 };
 
 class CDeduceCoreImpl final : public CDeduceCore {

@@ -76,8 +76,7 @@ class ScopeSearch {
       if (finding.primary && !finding.records.empty() && ctx_.fReasonIncomplete == CInferContext::kMissingImportStar)
         ctx_.ClearIncomplete();
       if (finding.primary || leaf_only)
-        return {finding.primary ? finding.primary : finding.secondary, facts->key, finding.records,
-                finding.by_instance};
+        return {finding.primary ? finding.primary : finding.secondary, facts->key, finding.records};
       if (finding.secondary && !in_secondary_.name) in_secondary_ = {finding.secondary, facts->key, finding.records};
       // What a class around a def assigns to the name is another variable.
       if (!finding.records.empty() && query_.include_names) passed_.push_back({{}, facts->key, finding.records});

@@ -36,9 +36,9 @@ py::Ref<CScope> AsDefiningScope(const py::Ref<CScope>& scope, const Location& lo
   return scope->loc == loc ? scope : scope->ReplaceLoc(loc);
 }
 
-ScopeFinding Defined(Term name, const Location& secondary_file, InfoBytes records, bool by_instance = false) {
-  if (secondary_file && name->loc == secondary_file) return {{}, std::move(name), std::move(records), by_instance};
-  return {std::move(name), {}, std::move(records), by_instance};
+ScopeFinding Defined(Term name, const Location& secondary_file, InfoBytes records) {
+  if (secondary_file && name->loc == secondary_file) return {{}, std::move(name), std::move(records)};
+  return {std::move(name), {}, std::move(records)};
 }
 
 // The annotations in a class's body describe its instances, and are read in that body.
@@ -105,8 +105,8 @@ ScopeFinding CDeduceCoreImpl::LookupResultsFromInstInfoBytes(CBlockFacts& info, 
   Term defined = AsDefiningScope(instance, match_loc, specialized)->ExprIn(name);
 
   InfoBytes class_records = info.GetInfoBytes(name);
-  if (!class_records) return Defined(defined, secondary_file, inst_records, true);
+  if (!class_records) return Defined(defined, secondary_file, inst_records);
   return Defined(
       defined, secondary_file,
-      WithHintsOfClass(*this, inst_records, class_records, *scope, GetClassForInstanceName(instance->name), ctx), true);
+      WithHintsOfClass(*this, inst_records, class_records, *scope, GetClassForInstanceName(instance->name), ctx));
 }

@@ -12,7 +12,6 @@ struct LookupResult {
   Term name;                    // in the scope that defines it; empty when nothing does
   py::Ref<CBlockFactsKey> key;  // of the facts that it was read from; there is one when there is a name
   InfoBytes records;            // what the name is bound to there
-  bool by_instance = false;     // as `self.name = ...` does it
 };
 
 // A single name has at most one result, an attribute one for each thing that its owner can be.

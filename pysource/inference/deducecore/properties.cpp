@@ -170,7 +170,9 @@ class DescriptorReading {
   // it is. But a def that takes the class, as under SQLAlchemy's declared_attr, makes what will stand there.
   bool IsOfClass() const {
     if (definitions_.empty()) return false;
-    if (definitions_[0].by_instance)
+    const LookupResult& found = definitions_[0];
+    Facts facts = engine_.GetBlockFacts(*found.key->for_scope, ctx_);
+    if (facts && facts->GetInfoBytes(found.name->name, /*inst=*/true))
       return std::ranges::any_of(engine_.Resolve(cls_->ExprIn(attribute_->name), ctx_), [&](const Answer& value) {
         return HasMethod(engine_, value, String::Constant<".__set__">(), ctx_);
       });
