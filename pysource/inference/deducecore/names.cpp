@@ -202,16 +202,18 @@ Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext&
 Result CDeduceCoreImpl::ResolveVisible(const LookupResults& found, const Term& term, CInferContext& ctx) {
   if (found.empty() || found[0].key->for_scope->IsTopLevelModule()) return ResolveFound(found, term, ctx);
   CScope& scope = *found[0].key->for_scope;
-  const bool is_described = OnlyDescribesAttribute(found[0]) && !GetIsDef(scope, ctx);
-  const Result here = is_described ? Result() : ResolveFound(found, term, ctx);
-  if (is_described || (ScopeNameOps().IsDefLinePseudoName(term->scope->name) &&
-                       std::ranges::all_of(here->resolved, IsValue) && !GetIsDef(scope, ctx)))
-    for (py::Ref<CScope> around(&scope); !around->IsTopLevelModule();) {
-      around = around->Parent();
-      Answers types = Resolve(around->ReplaceLoc(term->loc)->ExprIn(term->name), ctx);
-      types.RemoveIf(IsValue);
-      if (!types.empty()) return ResolveResult(std::move(types));
-    }
+  Result here;  // not asked of `date: date` at once, which would ask for itself
+  if (!OnlyDescribesAttribute(found[0]) || GetIsDef(scope, ctx)) {
+    here = ResolveFound(found, term, ctx);
+    const bool is_hint = ScopeNameOps().IsDefLinePseudoName(term->scope->name);
+    if (!is_hint || !std::ranges::all_of(here->resolved, IsValue) || GetIsDef(scope, ctx)) return here;
+  }
+  for (py::Ref<CScope> around(&scope); !around->IsTopLevelModule();) {
+    around = around->Parent();
+    Answers types = Resolve(around->ReplaceLoc(term->loc)->ExprIn(term->name), ctx);
+    types.RemoveIf(IsValue);
+    if (!types.empty()) return ResolveResult(std::move(types));
+  }
   return here ? here : ResolveFound(found, term, ctx);
 }
 

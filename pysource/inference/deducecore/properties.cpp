@@ -145,15 +145,13 @@ void AddReturnsOfFirstArgument(CDeduceCoreImpl& engine, Answers& resolved, const
     if (def->IsDef()) resolved.Add(engine.Resolve(def->GetDefinedScope()->ExprIn(String::Constant<"return">()), ctx));
 }
 
-// The standard library's descriptors hold functions: `callback: FunctionType` and `partial` say what an instance keeps.
-bool HasMethod(CDeduceCoreImpl& engine, const Answer& value, const String& name, CInferContext& ctx) {
+// Whether a value is an object that has this method of descriptors. Those of the standard library don't count: they hold
+// functions, and `callback: FunctionType` says what an instance keeps.
+bool IsDescriptor(CDeduceCoreImpl& engine, const Answer& value, CInferContext& ctx,
+                  const String& method = String::Constant<".__get__">()) {
   py::Ref<CScope> instance = value->kind() == kInstanceKind ? value->GetInstanceScope() : nullptr;
   if (!instance || !instance->loc || instance->fStableLoc) return false;
-  return !engine.Resolve(instance->Unspecialized()->ExprIn(name), ctx).empty();
-}
-
-bool HasGet(CDeduceCoreImpl& engine, const Answer& value, CInferContext& ctx) {
-  return HasMethod(engine, value, String::Constant<".__get__">(), ctx);
+  return !engine.Resolve(instance->Unspecialized()->ExprIn(method), ctx).empty();
 }
 
 // What an instance reads where its class has a descriptor.
@@ -174,7 +172,7 @@ class DescriptorReading {
     Facts facts = engine_.GetBlockFacts(*found.key->for_scope, ctx_);
     if (facts && facts->GetInfoBytes(found.name->name, /*inst=*/true))
       return std::ranges::any_of(engine_.Resolve(cls_->ExprIn(attribute_->name), ctx_), [&](const Answer& value) {
-        return HasMethod(engine_, value, String::Constant<".__set__">(), ctx_);
+        return IsDescriptor(engine_, value, ctx_, String::Constant<".__set__">());
       });
     for (const Answer& def : CSingleResolvedIter(definitions_, engine_, ctx_, KindsOf(_kDefInfoOnly))) {
       const auto& parameters = engine_.Callables().GetUnpackedDefInfo(def)->arg_info_list;
@@ -194,7 +192,7 @@ class DescriptorReading {
       }
     // `if owner is None: return self` is for the class.
     Answers values = given;
-    values.RemoveIf([&](const Answer& value) { return HasGet(engine_, value, ctx_); });
+    values.RemoveIf([&](const Answer& value) { return IsDescriptor(engine_, value, ctx_); });
     return std::ranges::all_of(values, &CSingleResolvedInfo::IsNone) ? given : values;
   }
 
@@ -215,7 +213,8 @@ class DescriptorReading {
     for (const Answer& call : CSingleResolvedIter(definitions_, engine_, ctx_, KindsOf(_kFilterForResolveInfoBytes))) {
       std::string_view text = call->IsPlainEquiv() ? call->Text() : "";
       for (std::string_view argument : SplitArguments(text.substr(std::min(text.find('('), text.size())))) {
-        Answers callees = engine_.Resolve(call->scope->ExprIn(argument), ctx_);
+        std::string_view without_keyword = argument.substr(argument.find('=') + 1);
+        Answers callees = engine_.Resolve(call->scope->ExprIn(without_keyword), ctx_);
         callees.RemoveIf([](const Answer& value) { return !value->IsClass() && !value->IsDef(); });
         if (!callees.empty()) return engine_._ResolveCall({ResolveResult(callees)}, "()", ctx_)->resolved;
       }
@@ -254,12 +253,12 @@ class DescriptorReading {
 Result CDeduceCoreImpl::ReadDescriptors(const Term& attribute, const Result& values, CInferContext& ctx) {
   Answers stored = values->resolved, read;
   OpenHints(stored, ctx);
-  auto has_get = [&](const Answer& value) { return HasGet(*this, value, ctx); };
-  if (std::ranges::none_of(stored, has_get)) return values;
+  auto is_descriptor = [&](const Answer& value) { return IsDescriptor(*this, value, ctx); };
+  if (std::ranges::none_of(stored, is_descriptor)) return values;
   DescriptorReading reading(*this, attribute, ctx);
   if (!reading.IsOfClass()) return values;
   for (const Answer& value : stored)
-    if (has_get(value)) read.Add(reading.Read(value));
+    if (is_descriptor(value)) read.Add(reading.Read(value));
     else read.Add(value);
   return ResolveResult(std::move(read));
 }

@@ -53,9 +53,9 @@ MatchCode CCallableSupport::_MatchSingleArg(CArgTextInfo& invoke_arg, _CSingleOv
   const Answers& types = value.types->types;
   bool is_definition = !value.definition_types.types.empty();
   if (IsTypesOfCompatible(*value.types, *hint, bindings, ctx)) return kMatches;
-  TypeVarBindings unused = bindings;
-  if (is_definition && IsTypesOfCompatible(value.definition_types, *hint, unused, ctx))
-    return unused.size() == bindings.size() ? kMatches : kCouldMatches;
+  if (is_definition)
+    if (TypeVarBindings own = bindings; IsTypesOfCompatible(value.definition_types, *hint, own, ctx))
+      return own.size() == bindings.size() ? kMatches : kCouldMatches;  // a variable stays unbound
 
   // Nothing is known against Any, nor against what has no type.
   if (HoldsAny(types) || (types.empty() && !is_definition)) return kCouldMatches;
