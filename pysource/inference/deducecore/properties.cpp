@@ -190,7 +190,7 @@ class DescriptorReading {
         if (Answers made = MadeByArgument(descriptor, getter->def_single); !made.empty()) return made;
         given.Add(TakenFromOwner(*getter));
       }
-    // `if owner is None: return self` is for the class.
+    // `if owner is None: return self` is for the class. But a getter may give nothing else.
     Answers values = given;
     values.RemoveIf([&](const Answer& value) { return IsDescriptor(engine_, value, ctx_); });
     return std::ranges::all_of(values, &CSingleResolvedInfo::IsNone) ? given : values;
