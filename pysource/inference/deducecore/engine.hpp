@@ -94,6 +94,8 @@ class CDeduceCoreImpl final : public CDeduceCore {
   // ---- names.cpp
   Result _ResolveUsingLookupName(const Term& term, CInferContext& ctx);
   Result ResolveVisible(const LookupResults& found, const Term& term, CInferContext& ctx);
+  // What the next scope around has under a name that is no mere value there.
+  Answers TypesOutside(CScope& scope, const Term& term, CInferContext& ctx);
   Result ResolveFound(const LookupResults& found, const Term& term, CInferContext& ctx);
   void _AddResolvedsForDefInfoBytes(Answers& resolved, const Answer& def, bool as_attrib, CScope* before_scope,
                                     CInferContext& ctx);

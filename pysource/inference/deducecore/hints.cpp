@@ -1,6 +1,7 @@
 // The values that a hint describes. Its text is first resolved as an expression, to what it names; then a class stands
 // for its instances, a type variable for what it is bound to, and a special form for what it means.
 #include "pysource/inference/deducecore/engine.hpp"
+#include "pysource/inference/deducecore/term_text.hpp"
 #include "pysource/inference/deducedtraits/deducedtraits.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
@@ -179,6 +180,16 @@ Result CDeduceCoreImpl::_ResolveHintImpl(const Term& written, CInferContext& ctx
 
   Answers values;
   _AddResolvedsForNonHintAsHint(values, *named, hint, ctx);
+  // No hint means a method: beside `def dict(self)`, `ages: dict[str, int]` is of the type that stands outside.
+  if (values.empty() && !text.empty()) {
+    TermCut cut = CutLastTrailer(text);
+    bool has_subscripts = cut.form == TermCut::Form::kTrailer && cut.last.starts_with('[');
+    Term base = has_subscripts ? hint->ReplaceName(cut.before) : hint;
+    Answers types = TypesOutside(hint->scope.For("IsTopLevelModule"), base, ctx);
+    if (has_subscripts && !types.empty())
+      types = _ResolveGetItem({ResolveResult(types), base}, cut.last, hint->scope.native(), ctx)->resolved;
+    _AddResolvedsForNonHintAsHint(values, types, hint, ctx);
+  }
   return ResolveResult(std::move(values));
 }
 

@@ -197,24 +197,22 @@ Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext&
   return std::ranges::any_of(answer->resolved, &CSingleResolvedInfo::IsDef) ? first : answer;
 }
 
-// In the hints of a class a name means the type outside, also where the class has it for its instances: as a field, or as
-// the method in `def dict(self) -> dict[str, int]`. A def's line holds nothing but hints, the class's body has other code.
+// In the hints of a class a name means the type outside, also where the class has a field of that name.
 Result CDeduceCoreImpl::ResolveVisible(const LookupResults& found, const Term& term, CInferContext& ctx) {
-  if (found.empty() || found[0].key->for_scope->IsTopLevelModule()) return ResolveFound(found, term, ctx);
-  CScope& scope = *found[0].key->for_scope;
-  Result here;  // not asked of `date: date` at once, which would ask for itself
-  if (!OnlyDescribesAttribute(found[0]) || GetIsDef(scope, ctx)) {
-    here = ResolveFound(found, term, ctx);
-    const bool is_hint = ScopeNameOps().IsDefLinePseudoName(term->scope->name);
-    if (!is_hint || !std::ranges::all_of(here->resolved, IsValue) || GetIsDef(scope, ctx)) return here;
-  }
-  for (py::Ref<CScope> around(&scope); !around->IsTopLevelModule();) {
+  if (!found.empty() && OnlyDescribesAttribute(found[0]) && !GetIsDef(*found[0].key->for_scope, ctx))
+    if (Answers types = TypesOutside(*found[0].key->for_scope, term, ctx); !types.empty())
+      return ResolveResult(std::move(types));
+  return ResolveFound(found, term, ctx);
+}
+
+Answers CDeduceCoreImpl::TypesOutside(CScope& scope, const Term& term, CInferContext& ctx) {
+  Answers types;
+  for (py::Ref<CScope> around(&scope); types.empty() && !around->IsTopLevelModule();) {
     around = around->Parent();
-    Answers types = Resolve(around->ReplaceLoc(term->loc)->ExprIn(term->name), ctx);
+    types = Resolve(around->ReplaceLoc(term->loc)->ExprIn(term->name), ctx);
     types.RemoveIf(IsValue);
-    if (!types.empty()) return ResolveResult(std::move(types));
   }
-  return here ? here : ResolveFound(found, term, ctx);
+  return types;
 }
 
 Result CDeduceCoreImpl::ResolveFound(const LookupResults& results, const Term& term, CInferContext& ctx) {
