@@ -149,9 +149,6 @@ bool SaysNothing(const Answers& answers, CDeduceCoreImpl& engine, CInferContext&
 
 bool MayHoldHint(const LookupResult& result) { return InfoContains(result.records, kTypeHintPrefix); }
 
-// No hint names these.
-bool IsValue(const Answer& single) { return single->IsInstance() || single->IsDef(); }
-
 // `date: date` binds nothing in its class, and the hint of `date: date | None = None` can't mean what it describes.
 bool OnlyDescribesAttribute(const LookupResult& found) {
   if (!MayHoldHint(found)) return false;
@@ -206,11 +203,14 @@ Result CDeduceCoreImpl::ResolveVisible(const LookupResults& found, const Term& t
 }
 
 Answers CDeduceCoreImpl::TypesOutside(CScope& scope, const Term& term, CInferContext& ctx) {
+  auto is_mere_value = [&](const Answer& single) {
+    return (single->IsInstance() || single->IsDef()) && !Typing()._IsSingleTypeVar(single);
+  };
   Answers types;
   for (py::Ref<CScope> around(&scope); types.empty() && !around->IsTopLevelModule();) {
     around = around->Parent();
     types = Resolve(around->ReplaceLoc(term->loc)->ExprIn(term->name), ctx);
-    types.RemoveIf(IsValue);
+    types.RemoveIf(is_mere_value);
   }
   return types;
 }
