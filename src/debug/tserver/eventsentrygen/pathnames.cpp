@@ -249,7 +249,7 @@ constexpr Class kClass{CLASS_NAMES("_CCanonicalPathnameMgr"), sizeof(CCanonicalP
 }  // namespace
 
 bool CreatePathnameTables(State& s) {
-  if (!CreateClass<kClass>(s, kCanonicalPathnameMgr)) return false;
+  if (!CreateClass<kCanonicalPathnameMgr, kClass>(s)) return false;
   PyObject* type = s.class_types[kCanonicalPathnameMgr];
   s._gCanonicalPathnameMgr = Call(type).release();
   return s._gCanonicalPathnameMgr && Set(type, "kNotFoundTtlSeconds", Int(kNotFoundTtlSeconds)) &&

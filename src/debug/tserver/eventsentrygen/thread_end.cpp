@@ -198,8 +198,8 @@ bool AddTables(State& s) {
 
 bool CreateThreadEndClasses(State& s) {
   PyObject* per_thread = s.class_types[kPerThread];
-  return CreateClass<kCache>(s, kPerThreadTssCache) && CreateClass<kSupport>(s, kCleanupSupport) &&
-         CreateClass<kMarker>(s, kCapsule) &&
+  return CreateClass<kPerThreadTssCache, kCache>(s) && CreateClass<kCleanupSupport, kSupport>(s) &&
+         CreateClass<kCapsule, kMarker>(s) &&
          AddToModule(s, "_CPerThreadTssCache", s.class_types[kPerThreadTssCache]) &&
          Set(per_thread, "_CCapsule", s.class_types[kCapsule]) &&
          Set(per_thread, "_CCleanupSupport", s.class_types[kCleanupSupport]) &&

@@ -174,10 +174,11 @@ bool Create(State& s, ClassId id, const Class& c, PyGetSetDef* getset, traversep
             void (*finalize)(PyObject*));
 }  // namespace classes
 
-// Makes the class and its functions. `before_release` runs when an instance goes.
+// Makes the class and its functions. `before_release` runs when an instance goes. The id tells the instances of this
+// template apart: GCC 14 takes those for two files' constants of the same name for one.
 inline void NothingToRelease(PyObject*) {}
-template <const Class& c, void (*before_release)(PyObject* self) = NothingToRelease>
-bool CreateClass(State& s, ClassId id) {
+template <ClassId kId, const Class& c, void (*before_release)(PyObject* self) = NothingToRelease>
+bool CreateClass(State& s) {
   static PyGetSetDef getset[c.fields.size() + 1];
   auto traverse = [](PyObject* self, visitproc visit, void* arg) { return classes::Traverse(self, visit, arg, c); };
   auto clear = [](PyObject* self) {
@@ -188,7 +189,7 @@ bool CreateClass(State& s, ClassId id) {
     before_release(self);
     ClearFields(self, &Body<char>(self), c.fields, true);
   };
-  return classes::Create(s, id, c, getset, traverse, clear, finalize);
+  return classes::Create(s, kId, c, getset, traverse, clear, finalize);
 }
 
 PyObject* TypeOfId(State& s, ClassId id);  // borrowed; null when the module has been cleared

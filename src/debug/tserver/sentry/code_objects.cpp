@@ -211,7 +211,7 @@ constexpr Class kClass{
 }  // namespace
 
 bool CreatePerCodeObjectClass(State& s) {
-  return CreateClass<kClass>(s, kPerCodeObject) &&
+  return CreateClass<kPerCodeObject, kClass>(s) &&
          (!kInternalsAreShown || Set(s.class_types[kPerCodeObject], "_fCodeObjectExtraIndex", Int(s._gCodeExtraIndex)));
 }
 

@@ -115,7 +115,7 @@ constexpr Class kClass{CLASS_NAMES("CPerFile"), sizeof(CPerFile), kFields, kFunc
 
 }  // namespace
 
-bool CreatePerFileClass(State& s) { return CreateClass<kClass>(s, kPerFile); }
+bool CreatePerFileClass(State& s) { return CreateClass<kPerFile, kClass>(s); }
 
 Owned GetPerFile(State& s, PyObject* pathname, PyObject* create) {
   Operation operation(s, "Exception in CPerFile_GetPerFile_direct()\n");

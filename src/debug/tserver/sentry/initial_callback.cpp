@@ -359,6 +359,6 @@ constexpr Class kClass{CLASS_NAMES("CInitialCallback"), sizeof(CInitialCallback)
 }  // namespace
 
 bool CreateInitialCallbackClass(State& s) {
-  return CreateClass<kClass>(s, kInitialCallback) &&
+  return CreateClass<kInitialCallback, kClass>(s) &&
          (!kInternalsAreShown || Set(s.class_types[kInitialCallback], "_kOffsetForGetFrameInGetPerCodeObject", Int(0)));
 }

@@ -176,7 +176,7 @@ void Release(PyObject* self) {
 
 bool CreatePerThreadClass(State& s) {
   s.name_callback_name = Text("_fGetThreadNameCallback").release();
-  return s.name_callback_name && CreateClass<kClass, Release>(s, kPerThread);
+  return s.name_callback_name && CreateClass<kPerThread, kClass, Release>(s);
 }
 
 Owned CurrentIdent() { return Int(int64_t(py.PyThread_get_thread_ident())); }
