@@ -57,7 +57,7 @@ STOP = SIGNALS % """signal.signal(signal.SIGALRM, Watch().late)
 PROGRAMS = {
     "Ctrl-C in a condition": (LOOP % "threading.Thread(target=interrupt).start()", []),
     "a handler that raises in a condition": (LOOP % ALARM % "Watch().late", []),
-    "another one": (LOOP % ALARM % "lambda *_: {}[1]", []),
+    "another handler that raises there": (LOOP % ALARM % "lambda *_: {}[1]", []),
     "a condition that fails": ("import sys\ndef f(*_): {}[1]\na = 1  # stop if f(sys)\n", ["line"]),
     "Ctrl-C during a stop": (STOP % "SIGINT", ["line"]),
     "a handler that raises during a stop": (STOP % "SIGALRM", ["line"]),
