@@ -178,7 +178,6 @@ CTypeHintWalker::RowRange CTypeHintWalker::_GetRowRange(const CNode& node) const
   return {row_of(*first), ends_row ? end.lineno : end.lineno + 1};
 }
 
-
 // ---- hints in comments
 
 static Py_ssize_t ColumnOf(PyObject* context, const CStmtSpan& line) {
