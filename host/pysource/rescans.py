@@ -43,6 +43,7 @@ class CRescans:
         seen, self._fLossesSeen = self._fLossesSeen, self._fMgr.fFactVault.fLosses
         if self._fLossesSeen != seen:
             self._fMgr.fSweepPlanner.DropUnfinishedScans(None)  # they would end as done, without what they had saved so far
+            self._fScannedForOthers.clear()  # what those scans stored is gone, too
         return self._fLossesSeen != seen
 
     def QueueUnscanned(self):
@@ -64,6 +65,8 @@ class CRescans:
                 buffer.fLooksDifferent = True
                 mgr.fFactVault.NoteEdited(loc)
                 self._NoteChange([loc])
+                # What is defined only now may be taught by calls that stand in it: their scans have to note what they look for.
+                mgr.fSweepPlanner.AddScopesToSecondaryQueue([namefacts.WildcardScope(loc)], False)
 
     def FindTeachers(self, scopes):
         """Whoever has taught these scopes and must be scanned again. What it had taught is hidden until then."""

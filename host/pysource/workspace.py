@@ -234,6 +234,8 @@ class CWorkspace:
         buffer = self.fManager.fCacheMgr.DoesCacheBufferExist(loc)
         if buffer is None and not loc.DoesResourceExist():
             raise _NoSuchFile(loc)
+        if buffer and self.fManager.fSavableMgr.FindChanges([loc]):  # another process may have scanned what stands there now
+            self.fManager.fInfoCache._GetPerFile(loc, True).NoteDifference()
         return buffer
 
     def _CloseBuffer(self, buffer):

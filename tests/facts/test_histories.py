@@ -93,6 +93,18 @@ def test_what_a_chain_of_calls_teaches_comes_back_when_two_of_its_files_change(o
     assert w.Resolve("make.py", 4, "r") == [("instance", "lib", "Reply")]
 
 
+def test_calls_teach_defs_that_are_typed_below_them_before_the_file_is_saved(open_workspace):
+    text, known = "class K:\n    def m(self):\n        one(1)\n        two(2)\n        self.three(3)\n", []
+    w = open_workspace({"main.py": text})
+    for typed in "    def three(self, a):\n        a\n", "def one(a):\n    a\n", "def two(a):\n    a\n":
+        for row in typed.splitlines(keepends=True):
+            w.Edit("main.py", text := text + row)
+        w.Edit("main.py", text + "\n")  # the line being edited defines nothing, so leave it
+        w.Settle()
+        known.append(w.Resolve("main.py", text.count("\n"), "a"))
+    assert known == [INT] * 3
+
+
 def test_callers_teach_a_module_that_was_away_for_a_while(open_workspace, tmp_path):
     w = open_workspace({"lib.py": CALLEE, "main.py": "import lib\nlib.f(1)\n"})
     (tmp_path / "lib.py").unlink()

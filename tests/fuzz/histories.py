@@ -16,7 +16,8 @@ VALUES = "1", "'a'", "1.5", "b'a'"
 BOX = "class Box:\n    color = $V\n    def __init__(self, size):\n        self.size = size\n    def open(self, key): key\n"
 USES = ("import $M as m\nm.take($V)\n", "import $M\n$M.box.open($V)\n", "from $M import *\ntake($V)\n", "from $M import *\n",
         "from $M import take, Box\nBox($V).open($V)\n", "import $M as m\nbox = m.Box($V)\nbox.extra = $V\nbox.extra\n",
-        "import $M as m\ndef use():\n    b = m.Box($V)\n    b.open($V)\n    b.extra\n", "take($V)\n", "")
+        "import $M as m\ndef use():\n    b = m.Box($V)\n    b.open($V)\n    b.extra\n", "take($V)\n",
+        "def use():\n    take($V)\n    Box($V).open($V)\n", "")
 TEXT = (  # a statement of each row; $M is a module that changes, $B one that stands above in PATHS, $V a value
     ("def take(a):\n    a\n", "def take(a):\n    b = $V\n    b\n    a\n", "def take(b, a=$V):\n    return a\n", ""),
     (BOX, "import $B as m\nclass Box(m.Box):\n    def close(self, key):\n        self.size\n", ""),

@@ -249,6 +249,34 @@ def test_a_scan_under_way_when_the_database_is_lost_stores_all_of_its_file(open_
     assert execute(own_database, stored) == [(count + 1,)]
 
 
+def test_what_was_scanned_for_another_window_is_scanned_again_when_the_database_is_lost(open_workspace, own_database, tmp_path):
+    w = open_workspace(FILES, database=own_database)
+    w.Edit("lib.py", FILES["lib.py"] + "pass\n")
+    w.Save("lib.py")
+    run_other_window(tmp_path, own_database)
+    w.Edit("lib.py", FILES["lib.py"])
+    w.Save("lib.py")
+    w.Settle()
+    w.fManager.fFactVault._Recover(factfile.CDamaged())
+    w.Settle()
+    assert w.Search("take") and is_right(w)
+
+
+@pytest.mark.parametrize("end", ["Save", "Close"])
+def test_what_another_window_read_in_an_edited_file_meanwhile_no_longer_counts(open_workspace, own_database, tmp_path, end):
+    text = "from lib import take\n"
+    w = open_workspace({"middle.py": text, "other.py": FILES["lib.py"], "main.py": "import middle\nmiddle.take('s')\n"},
+                       database=own_database)
+    w.Edit("middle.py", text + "# typed\n")
+    w.Settle()
+    (tmp_path / "middle.py").write_text(text.replace("lib", "other"))
+    run_other_window(tmp_path, own_database)
+    (tmp_path / "middle.py").write_text(text)
+    getattr(w, end)("middle.py")
+    w.Settle()
+    assert (w.Resolve("other.py", 2, "a"), is_right(w)) == ([], True)
+
+
 def test_a_changed_file_that_another_process_scans_first_is_not_scanned_again(open_workspace, own_database, scans, tmp_path):
     w = open_workspace(FILES, database=own_database)
     (tmp_path / "lib.py").write_text(FILES["lib.py"] + "pass\n")
