@@ -105,6 +105,19 @@ def test_calls_teach_defs_that_are_typed_below_them_before_the_file_is_saved(ope
     assert known == [INT] * 3
 
 
+def test_what_a_caller_taught_goes_with_it_though_scans_ran_before_anybody_looked(open_workspace, tmp_path):
+    w = open_workspace({"lib.py": CALLEE, "main.py": "import lib\nlib.f(1)\n"})
+    (tmp_path / "main.py").unlink()
+    (tmp_path / "lib.py").write_text(CALLEE + "# from outside\n")
+    save(w, tmp_path)
+    w.fManager.fInfoCache._fCrossFileData.Trim(0)
+    w.fManager.fInfoCache._fSerializedStore.Trim(0)
+    w.Settle()
+    w.Refresh()
+    w.Settle()
+    assert w.Resolve("lib.py", 2, "a") == []
+
+
 def test_callers_teach_a_module_that_was_away_for_a_while(open_workspace, tmp_path):
     w = open_workspace({"lib.py": CALLEE, "main.py": "import lib\nlib.f(1)\n"})
     (tmp_path / "lib.py").unlink()
