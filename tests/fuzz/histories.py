@@ -16,12 +16,12 @@ VALUES = "1", "'a'", "1.5", "b'a'"
 BOX = "class Box:\n    color = $V\n    def __init__(self, size):\n        self.size = size\n    def open(self, key): key\n"
 USES = ("import $M as m\nm.take($V)\n", "import $M\n$M.box.open($V)\n", "from $M import *\ntake($V)\n", "from $M import *\n",
         "from $M import take, Box\nBox($V).open($V)\n", "import $M as m\nbox = m.Box($V)\nbox.extra = $V\nbox.extra\n",
-        "import $M as m\ndef use():\n    b = m.Box($V)\n    b.open($V)\n    b.extra\n", "take($V)\n",
-        "def use():\n    take($V)\n    Box($V).open($V)\n", "")
+        "import $M as m\ndef use():\n    b = m.Box($V)\n    b.open($V)\n    b.extra\n", "take($V)\n", "")
 TEXT = (  # a statement of each row; $M is a module that changes, $B one that stands above in PATHS, $V a value
     ("def take(a):\n    a\n", "def take(a):\n    b = $V\n    b\n    a\n", "def take(b, a=$V):\n    return a\n", ""),
     (BOX, "import $B as m\nclass Box(m.Box):\n    def close(self, key):\n        self.size\n", ""),
-    ("box = Box($V)\n", "# $V\n"), USES, USES)
+    ("box = Box($V)\n", "# $V\n"), USES, USES,
+    ("def use():\n    late($V)\n",), ("def late(a):\n    a\n", ""))  # which may be typed below calls that are saved
 STEPS = {"edit": 5, "save": 4, "close": 4, "write": 3, "delete": 1, "rename": 1, "restart": 3, "trim": 2, "Refresh": 2}
 PAUSES = [], [], [("Step",)], *3 * [[("Settle",)]]
 
