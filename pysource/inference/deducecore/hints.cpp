@@ -135,19 +135,28 @@ Term Bare(CDeduceCoreImpl& engine, Term hint) {
   }
 }
 
-bool NamesBuiltinType(CDeduceCoreImpl& engine, const Term& term, CInferContext& ctx) {
-  return std::ranges::any_of(engine.ResolveToResult(term, ctx)->resolved, [&](const Answer& single) {
-    return single->IsClass("type", true) && engine.Places().IsBuiltinLoc(single->loc());
-  });
+// Whether what stands first in its brackets is a hint, and all that counts: Annotated[int, "metres"].
+bool BeginsWithHint(SpecialForm form) {
+  using enum SpecialForm;
+  return form == kType || form == kAnnotated || form == kFinal || form == kRequired || form == kNotRequired ||
+         form == kReadOnly;
 }
 
-// type[X]: the classes of the values that X describes.
-Result ClassesOf(CDeduceCoreImpl& engine, std::string_view subscripts, CScope& scope, CInferContext& ctx) {
-  std::vector<Answers> items = engine.Typing()._ResolveEachSubscript(subscripts, scope, true, ctx);
-  if (items.empty()) return NoAnswers();
-  engine.OpenHints(items.front(), ctx);
+// The special form that is subscripted. The builtin `type` is typing's Type, and Type[X] takes no more subscripts.
+SpecialForm FormOf(CDeduceCoreImpl& engine, const Answers& types) {
+  for (const Answer& single : types) {
+    bool is_type = single->IsClass("type") && engine.Places().IsBuiltinLoc(single->loc());
+    SpecialForm form = is_type ? SpecialForm::kType : engine.Typing().SpecialFormOf(single);
+    if (form != SpecialForm::kNone && !single->HasSubscripts()) return form;
+  }
+  return SpecialForm::kNone;
+}
+
+// Of Type[X], where these are the values that X describes.
+Result ClassesOf(CDeduceCoreImpl& engine, Answers values, CInferContext& ctx) {
+  engine.OpenHints(values, ctx);
   Answers classes;
-  for (const Answer& value : items.front()) {
+  for (const Answer& value : values) {
     if (value->IsLiteral("None")) classes.Add(value);
     else if (value->IsInstance()) classes.Add(CreateSingleResolvedForClass(value->GetClassScope()));
   }
@@ -167,29 +176,27 @@ Result CDeduceCoreImpl::_ResolveHintImpl(const Term& written, CInferContext& ctx
     return Places().FetchSingleResolveds() ? ResolveResult({Places().fNoneInstanceSingle}) : NoAnswers();
   if (Result members = _ResolvePossibleUnionTypeHint(hint, true, ctx, true)) return members;
 
-  std::optional<Answers> named;
-  if (Py_ssize_t bracket = FindNonNestedByte(text, '['); bracket > 0) {
-    CScope& scope = hint->scope.For("ExprIn");
-    Term base = scope.ExprIn(text.substr(0, bracket));
-    String form = Typing().GetSpecialFormCanonicalName(base, ctx);
-    if (form ? form == "Type" : NamesBuiltinType(*this, base, ctx))
-      return ClassesOf(*this, text.substr(bracket), scope, ctx);
-    if (form) named = Typing()._ResolveGetItemForSpecialForm(form, text.substr(bracket), scope, ctx);
-  }
-  if (!named) named = Resolve(hint->ReplaceTypeHint(false), ctx);
-
-  Answers values;
-  _AddResolvedsForNonHintAsHint(values, *named, hint, ctx);
+  CScope& scope = hint->scope.For("ExprIn");
+  TermCut cut = CutLastTrailer(text);
+  bool has_subscripts = cut.form == TermCut::Form::kTrailer && cut.last.starts_with('[');
+  Term name = scope.ExprIn(has_subscripts ? cut.before : text);
+  Result named = ResolveToResult(name, ctx);
   // No hint means a method: beside `def dict(self)`, `ages: dict[str, int]` is of the type that stands outside.
-  if (values.empty() && !text.empty()) {
-    TermCut cut = CutLastTrailer(text);
-    bool has_subscripts = cut.form == TermCut::Form::kTrailer && cut.last.starts_with('[');
-    Term base = has_subscripts ? hint->ReplaceName(cut.before) : hint;
-    Answers types = TypesOutside(hint->scope.For("IsTopLevelModule"), base, ctx);
-    if (has_subscripts && !types.empty())
-      types = _ResolveGetItem({ResolveResult(types), base}, cut.last, hint->scope.native(), ctx)->resolved;
-    _AddResolvedsForNonHintAsHint(values, types, hint, ctx);
+  if (std::ranges::all_of(named->resolved, [&](const Answer& single) { return IsMereValue(single); }))
+    if (Answers types = TypesOutside(scope, name, ctx); !types.empty()) named = ResolveResult(std::move(types));
+
+  if (has_subscripts && !named->resolved.empty()) {
+    SpecialForm form = FormOf(*this, named->resolved);
+    if (BeginsWithHint(form)) {
+      TextPieces subscripts = SplitSubscripts(cut.last);
+      if (subscripts.empty()) return NoAnswers();
+      Result values = ResolveAsHint(scope.ExprIn(subscripts[0]), ctx);
+      return form == SpecialForm::kType ? ClassesOf(*this, values->resolved, ctx) : values;
+    }
+    named = _ResolveGetItem({named, name}, cut.last, &scope, ctx);
   }
+  Answers values;
+  _AddResolvedsForNonHintAsHint(values, named->resolved, hint, ctx);
   return ResolveResult(std::move(values));
 }
 

@@ -202,15 +202,16 @@ Result CDeduceCoreImpl::ResolveVisible(const LookupResults& found, const Term& t
   return ResolveFound(found, term, ctx);
 }
 
+bool CDeduceCoreImpl::IsMereValue(const Answer& single) {
+  return (single->IsInstance() || single->IsDef()) && !Typing()._IsSingleTypeVar(single);
+}
+
 Answers CDeduceCoreImpl::TypesOutside(CScope& scope, const Term& term, CInferContext& ctx) {
-  auto is_mere_value = [&](const Answer& single) {
-    return (single->IsInstance() || single->IsDef()) && !Typing()._IsSingleTypeVar(single);
-  };
   Answers types;
   for (py::Ref<CScope> around(&scope); types.empty() && !around->IsTopLevelModule();) {
     around = around->Parent();
     types = Resolve(around->ReplaceLoc(term->loc)->ExprIn(term->name), ctx);
-    types.RemoveIf(is_mere_value);
+    types.RemoveIf([&](const Answer& single) { return IsMereValue(single); });
   }
   return types;
 }
