@@ -175,7 +175,7 @@ class CFactVault(CDestroyable):
             row = self.Execute(f"SELECT {kFileColumns} FROM file WHERE id = ?", file_id).fetchone()
             if row is None:
                 raise factfile.CDamaged("a record names a file that isn't there")
-            self._fLocs[file_id] = _LocationOf(CFileRow(*Verified(row)))
+            self._fLocs[file_id] = _LocationOf(Verified(row)[1])
         return self._fLocs[file_id]
 
     def _ForgetIds(self):
@@ -279,6 +279,12 @@ class CFactVault(CDestroyable):
             "SELECT DISTINCT file, scope FROM record INDEXED BY taught WHERE scanned_file != file"
             " AND scanned_file = (SELECT id FROM file WHERE url = ?)", _UrlOf(loc))
         return [namefacts.NormalizedScope(self.GetLoc(file_id), scope) for file_id, scope in rows.fetchall()]
+
+    @_NeverFailing(list)
+    def FindGone(self):
+        """The own files that have gone, as when the project was closed."""
+        known = [_LocationOf(url) for url, in self.Execute("SELECT url FROM file WHERE scans_done IS NOT NULL").fetchall()]
+        return [loc for loc in known if self._fMgr.fAnalysisFactory.IsOwnFile(loc) and not loc.DoesResourceExist()]
 
     @_NeverFailing(lambda: ({}, []))
     def GetOwed(self):
@@ -483,7 +489,7 @@ class CFactVault(CDestroyable):
             self._fSharingFrom = max(self._fSharingFrom, time.monotonic() + kCompanyLasts)
         for row in self.Execute(f"SELECT {kFileColumns} FROM file WHERE stamp > ?", self._fLastStamp or 0).fetchall():
             row = CFileRow(*Verified(row))
-            loc = _LocationOf(row)
+            loc = _LocationOf(row.url)
             if loc in self._fViews and self._fViews[loc].stamp != row.stamp:
                 self._fOutdated.add(loc)
             self.fMissesModules |= self.fReadings.TellsOfModules(loc, row)
@@ -499,8 +505,8 @@ def _UrlOf(loc):
     return loc.fUrl.encode(errors="surrogatepass")
 
 
-def _LocationOf(row):
-    return location.CreateFromUrl(row.url.decode(errors="surrogatepass"))
+def _LocationOf(url):
+    return location.CreateFromUrl(url.decode(errors="surrogatepass"))
 
 
 def _ListedTokens(table):

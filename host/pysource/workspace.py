@@ -101,6 +101,8 @@ class CWorkspace:
     def Scan(self):
         """Queues every Python file of the project, and the builtins and typing."""
         self.Refresh()
+        if gone := self.fManager.fFactVault.FindGone():
+            self._fRescans.NoteModules(gone)
         self._fWasScanned = True
         self.fManager.fSweepPlanner._QueueBasicModules()
         self.fManager.fSweepPlanner.AddParseablesToQueue(self._GetProjectFiles())

@@ -126,6 +126,12 @@ def test_callers_teach_a_module_that_was_away_for_a_while(open_workspace, tmp_pa
     assert open_workspace({"lib.py": CALLEE}).Resolve("lib.py", 2, "a") == INT
 
 
+def test_calls_go_back_to_a_def_once_the_module_that_hid_it_has_gone_while_the_project_was_closed(open_workspace, tmp_path):
+    open_workspace({"lib.py": CALLEE, "new.py": CALLEE, "main.py": "from lib import *\nfrom new import *\nf(1)\n"}).destroy()
+    (tmp_path / "new.py").unlink()
+    assert open_workspace().Resolve("lib.py", 2, "a") == INT
+
+
 @pytest.mark.parametrize("ending", ["close", "quit"])
 def test_what_unsaved_text_took_from_others_comes_back_with_the_saved_one(open_workspace, ending):
     w = open_workspace({"lib.py": CALLEE, "pkg.py": "from lib import f\n", "main.py": "import pkg\npkg.f(1)\n"})
