@@ -282,9 +282,10 @@ class CFactVault(CDestroyable):
 
     @_NeverFailing(list)
     def FindGone(self):
-        """The own files that have gone, as when the project was closed."""
-        known = [_LocationOf(url) for url, in self.Execute("SELECT url FROM file WHERE scans_done IS NOT NULL").fetchall()]
-        return [loc for loc in known if self._fMgr.fAnalysisFactory.IsOwnFile(loc) and not loc.DoesResourceExist()]
+        """The own files that were scanned and are no longer there."""
+        urls = [url for folder in map(_UrlOf, self.fReadings.fOwnFolders) for url, in self.Execute(  # "0" comes behind "/"
+            "SELECT url FROM file WHERE url BETWEEN ? AND ? AND scans_done IS NOT NULL", folder + b"/", folder + b"0")]
+        return [loc for loc in map(_LocationOf, urls) if not loc.DoesResourceExist()]
 
     @_NeverFailing(lambda: ({}, []))
     def GetOwed(self):
@@ -506,7 +507,10 @@ def _UrlOf(loc):
 
 
 def _LocationOf(url):
-    return location.CreateFromUrl(url.decode(errors="surrogatepass"))
+    try:
+        return location.CreateFromUrl(url.decode(errors="surrogatepass"))
+    except UnicodeDecodeError as error:
+        raise factfile.CDamaged("a URL can't be read") from error
 
 
 def _ListedTokens(table):

@@ -18,7 +18,7 @@ class CReadings:
         self._fMustTell = False  # other processes of modules that came or went, by the rows of the own folders
         self._fTold = None  # the stamp that these rows were last given
         own_folders = mgr.fPyConfig.fProjectDir, *mgr.fPyConfig.fPythonPathDirs
-        self._fOwnFolders = [location.CreateFromFilename(path) for path in own_folders]
+        self.fOwnFolders = [location.CreateFromFilename(path) for path in own_folders]
 
     def NoteRead(self, reader, times, imports, whole_file):
         """Derived scans of this file have read others, when they were of these times, and followed imports of these names.
@@ -27,7 +27,7 @@ class CReadings:
         """
         names = {part for import_name in imports for part in import_name.split(".")} - {""}
         modules = {location.CreateFromUrl(_GetModuleUrl(folder.fUrl, location.Escape(name))): 0.0
-                   for folder in self._fOwnFolders for name in names}
+                   for folder in self.fOwnFolders for name in names}
         itself = {reader: self._fMgr.fInfoCache.GetDiskModTimeUsed(reader)}
         self._fRead[reader, whole_file] = self._fRead.get((reader, whole_file), {}) | times | modules | itself
 
@@ -43,7 +43,7 @@ class CReadings:
     def TellsOfModules(self, loc, row):
         """Whether another process that has written this row knows of one that came or went, and we don't."""
         factory = self._fMgr.fAnalysisFactory
-        if loc in self._fOwnFolders:
+        if loc in self.fOwnFolders:
             return row.stamp != self._fTold
         return row.scans_done is not None and factory.IsOwnFile(loc) and not factory.IsKnown(loc)
 
@@ -65,7 +65,7 @@ class CReadings:
         for url in self._fChanged:
             self._OweReaders([url])
         if self._fMustTell:
-            for folder in self._fOwnFolders:
+            for folder in self.fOwnFolders:
                 self._fVault.Stamp(folder, stamp)
 
     def _WriteRead(self, reader, times, whole_file):

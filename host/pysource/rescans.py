@@ -58,14 +58,14 @@ class CRescans:
         self._fMgr.fSweepPlanner.AddScopesToPrimaryQueue([namefacts.WildcardScope(loc) for loc in locations])
 
     def OweReaders(self):
-        """Of the files whose unsaved text has come to look different to others."""
+        """Of the files whose unsaved text has come to look different to others. Their own calls are scanned again, too."""
         mgr = self._fMgr
         for loc, buffer in mgr.fCacheMgr.fBuffers.items():
             if not buffer.fLooksDifferent and not mgr.fInfoCache._GetPerFile(loc, True).LooksTheSame():
                 buffer.fLooksDifferent = True
                 mgr.fFactVault.NoteEdited(loc)
                 self._NoteChange([loc])
-                # What is defined only now may be taught by calls that stand in it: their scans have to note what they look for.
+                # These may teach defs that are yet to be typed. Only scans of unsaved text note where they have looked in vain.
                 mgr.fSweepPlanner.AddScopesToSecondaryQueue([namefacts.WildcardScope(loc)], False)
 
     def FindTeachers(self, scopes):

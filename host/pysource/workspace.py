@@ -101,7 +101,7 @@ class CWorkspace:
     def Scan(self):
         """Queues every Python file of the project, and the builtins and typing."""
         self.Refresh()
-        if gone := self.fManager.fFactVault.FindGone():
+        if gone := self.fManager.fFactVault.FindGone():  # while the project was closed
             self._fRescans.NoteModules(gone)
         self._fWasScanned = True
         self.fManager.fSweepPlanner._QueueBasicModules()
@@ -233,10 +233,11 @@ class CWorkspace:
             self._CloseBuffer(buffer)
 
     def _GetBufferToEnd(self, loc):
+        """None when there is only the file. If that was written behind the buffer, its readers have to read it again."""
         buffer = self.fManager.fCacheMgr.DoesCacheBufferExist(loc)
         if buffer is None and not loc.DoesResourceExist():
             raise _NoSuchFile(loc)
-        if buffer and self.fManager.fSavableMgr.FindChanges([loc]):  # another process may have scanned what stands there now
+        if buffer and self.fManager.fSavableMgr.FindChanges([loc]):  # another process may have scanned it since
             self.fManager.fInfoCache._GetPerFile(loc, True).NoteDifference()
         return buffer
 

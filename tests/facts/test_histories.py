@@ -108,7 +108,7 @@ def test_calls_teach_defs_that_are_typed_below_them_before_the_file_is_saved(ope
 def test_what_a_caller_taught_goes_with_it_though_scans_ran_before_anybody_looked(open_workspace, tmp_path):
     w = open_workspace({"lib.py": CALLEE, "main.py": "import lib\nlib.f(1)\n"})
     (tmp_path / "main.py").unlink()
-    (tmp_path / "lib.py").write_text(CALLEE + "# from outside\n")
+    (tmp_path / "lib.py").write_text(CALLEE + "# another version, for which the call is scanned again\n")
     save(w, tmp_path)
     w.fManager.fInfoCache._fCrossFileData.Trim(0)
     w.fManager.fInfoCache._fSerializedStore.Trim(0)

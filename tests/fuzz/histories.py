@@ -21,7 +21,7 @@ TEXT = (  # a statement of each row; $M is a module that changes, $B one that st
     ("def take(a):\n    a\n", "def take(a):\n    b = $V\n    b\n    a\n", "def take(b, a=$V):\n    return a\n", ""),
     (BOX, "import $B as m\nclass Box(m.Box):\n    def close(self, key):\n        self.size\n", ""),
     ("box = Box($V)\n", "# $V\n"), USES, USES,
-    ("def use():\n    late($V)\n",), ("def late(a):\n    a\n", ""))  # which may be typed below calls that are saved
+    ("def early():\n    late($V)\n",), ("def late(a):\n    a\n", ""))  # a call, and below it the def, which may be typed later
 STEPS = {"edit": 5, "save": 4, "close": 4, "write": 3, "delete": 1, "rename": 1, "restart": 3, "trim": 2, "Refresh": 2}
 PAUSES = [], [], [("Step",)], *3 * [[("Settle",)]]
 

@@ -61,9 +61,10 @@ def scans():
     lambda path: os.truncate(path, 20),
     lambda path: execute(path, "UPDATE record SET data = x'00' || data"),
     lambda path: execute(path, "UPDATE file SET tokens = NULL"),
+    lambda path: execute(path, "UPDATE file SET url = CAST(url || x'ff' AS BLOB)"),
     lambda path: execute(path, "DROP TABLE record"),
     lambda path: execute(path, "PRAGMA user_version = 5"),
-], ids=["halved", "no header", "records", "tokens", "table", "other build"])
+], ids=["halved", "no header", "records", "tokens", "urls", "table", "other build"])
 def test_a_damaged_database_is_begun_anew(open_workspace, own_database, scans, damage):
     damage(own_database)
     w = open_workspace(database=own_database)
@@ -256,7 +257,7 @@ def test_what_was_scanned_for_another_window_is_scanned_again_when_the_database_
     run_other_window(tmp_path, own_database)
     w.Edit("lib.py", FILES["lib.py"])
     w.Save("lib.py")
-    w.Settle()
+    w.Settle()  # notices that the other has written about the file, and scans it
     w.fManager.fFactVault._Recover(factfile.CDamaged())
     w.Settle()
     assert w.Search("take") and is_right(w)

@@ -97,7 +97,8 @@ void CInfoCacheImpl::MaybeDiscardPerFile(const Location& loc) {
       Index().registered.by_scanned_loc.Contains(loc) || !Index().GetDependentScanKeys(loc, nullptr).empty())
     return;
   _fPerFileDict.Erase(loc);
-  MergedFacts().InvalidateScopes(loc, std::array{WildcardScope(loc)});  // nobody would learn that they have changed
+  // The next entry begins with the time that the file has then, and wouldn't notice that these are of another version.
+  MergedFacts().InvalidateScopes(loc, std::array{WildcardScope(loc)});
   Store().InvalidatePerFileTokensForLoc(loc);  // it counts as written: the next version would be saved without one
   py::Ask<"RemoveFileLocsToWatch">(fSavableMgr, std::vector{loc});
 }

@@ -87,7 +87,7 @@ class HintReading {
       values_.Add(value->IsClass() ? InstanceOf(value) : value);
   }
 
-  void AddSubscript(const Answer& form) {
+  void AddSubscript(const Answer& form) {  // of an alias, as Shared = ClassVar[int]
     ScopeName name = typing_.IsSpecialFormReturnsName(form);
     TextPiece subscripts = CutSuffixes(name).subscripts;
     if (subscripts.IsNone()) return;
@@ -138,8 +138,8 @@ Term Bare(CDeduceCoreImpl& engine, Term hint) {
 // Whether what stands first in its brackets is a hint, and all that counts: Annotated[int, "metres"].
 bool BeginsWithHint(SpecialForm form) {
   using enum SpecialForm;
-  return form == kType || form == kAnnotated || form == kFinal || form == kRequired || form == kNotRequired ||
-         form == kReadOnly;
+  return form == kType || form == kAnnotated || form == kClassVar || form == kFinal || form == kRequired ||
+         form == kNotRequired || form == kReadOnly;
 }
 
 // The special form that is subscripted. The builtin `type` is typing's Type, and Type[X] takes no more subscripts.
@@ -181,7 +181,7 @@ Result CDeduceCoreImpl::_ResolveHintImpl(const Term& written, CInferContext& ctx
   bool has_subscripts = cut.form == TermCut::Form::kTrailer && cut.last.starts_with('[');
   Term name = scope.ExprIn(has_subscripts ? cut.before : text);
   Result named = ResolveToResult(name, ctx);
-  // No hint means a method: beside `def dict(self)`, `ages: dict[str, int]` is of the type that stands outside.
+  // No hint means a method or another value: beside `def dict(self)`, `ages: dict[str, int]` is of the type outside.
   if (std::ranges::all_of(named->resolved, [&](const Answer& single) { return IsMereValue(single); }))
     if (Answers types = TypesOutside(scope, name, ctx); !types.empty()) named = ResolveResult(std::move(types));
 
