@@ -1,6 +1,7 @@
 """What can happen to a project in an editor: whatever it was, all that is known then must be what a fresh workspace finds.
 
-What scans learn from a call is never handed on to another call here: that may depend on their order.
+What scans learn from a call is never handed on to another call here: that may depend on their order. So may what classes
+have that inherit each other in a circle, so a Box is only taken over from a module above.
 """
 import pathlib
 import re
@@ -14,10 +15,10 @@ from pysource.workspace import CWorkspace
 PATHS = "lib/__init__.py", "lib/kit.py", "shop.py", "main.py"
 VALUES = "1", "'a'", "1.5", "b'a'"
 BOX = "class Box:\n    color = $V\n    def __init__(self, size):\n        self.size = size\n    def open(self, key): key\n"
-USES = ("import $M as m\nm.take($V)\n", "import $M\n$M.box.open($V)\n", "from $M import *\ntake($V)\n", "from $M import *\n",
-        "from $M import take, Box\nBox($V).open($V)\n", "import $M as m\nbox = m.Box($V)\nbox.extra = $V\nbox.extra\n",
+USES = ("import $M as m\nm.take($V)\n", "import $M\n$M.box.open($V)\n", "from $B import *\ntake($V)\n", "from $B import *\n",
+        "from $B import take, Box\nBox($V).open($V)\n", "import $M as m\nbox = m.Box($V)\nbox.extra = $V\nbox.extra\n",
         "import $M as m\ndef use():\n    b = m.Box($V)\n    b.open($V)\n    b.extra\n", "take($V)\n", "")
-TEXT = (  # a statement of each row; $M is a module that changes, $B one that stands above in PATHS, $V a value
+TEXT = (  # a statement of each row; $M is a module that changes, $B one that also stands above this one in PATHS, $V a value
     ("def take(a):\n    a\n", "def take(a):\n    b = $V\n    b\n    a\n", "def take(b, a=$V):\n    return a\n", ""),
     (BOX, "import $B as m\nclass Box(m.Box):\n    def close(self, key):\n        self.size\n", ""),
     ("box = Box($V)\n", "# $V\n"), USES, USES,
@@ -111,8 +112,8 @@ def history(chance):
     busy = chance.sample(PATHS, 2)  # what happens, happens to them
 
     def statement(row, path):
-        text = chance.choice(TEXT[row])
-        for hole, paths in ("$M", busy), ("$B", PATHS[:PATHS.index(path)] or ["os"]):
+        text, above = chance.choice(TEXT[row]), [each for each in busy if PATHS.index(each) < PATHS.index(path)]
+        for hole, paths in ("$M", busy), ("$B", above or ["abc"]):
             text = text.replace(hole, re.sub(r"(/__init__)?\.py$", "", chance.choice(paths)).replace("/", "."))
         return re.sub(r"\$V", lambda _: chance.choice(VALUES), text)
 
