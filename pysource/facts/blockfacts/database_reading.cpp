@@ -108,7 +108,7 @@ py::Ref<CPerFileTokens> RecordStore::PerFileTokensForKey(CBlockFactsKey& key, do
   py::Object database = Cache().Database();
   try {
     py::Object data = py::Ask<"ReadFileTokenData">(database, loc, disk_mtime);
-    tokens = Cache().Serializer().DecodeTokenTable(py::As<InfoBytes>(data));
+    tokens = Cache().Serializer().DecodeTokenTable(StoredBytes(data.get()));
     _fPerFileTokensByLoc.Set(loc, tokens);
   } catch (const py::Error& error) {
     if (!error.Is(PyExc_ValueError)) throw;

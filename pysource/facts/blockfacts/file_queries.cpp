@@ -33,6 +33,8 @@ OrderedSet<ScopeName> CInfoCacheImpl::GetAllScopeNames(const Location& loc, bool
   return names;
 }
 
+void CInfoCacheImpl::ReadUnreadRecords(const Location& loc) { Store().ReadUnreadRecordsFromDb(loc); }
+
 // ---- imports
 
 InfoBytes CInfoCacheImpl::GetAllInMemoryImports(_CPerFileEntry& per_file) {

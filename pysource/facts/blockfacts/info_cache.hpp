@@ -65,6 +65,18 @@ class CInfoCache : public CDestroyable {
   virtual void BeginDeferScopesModified();  // see DeferredScopesModified
   virtual void FlushScopesModified();
 
+  // What CInfoCacheImpl can do beyond that. The IDE may have written a cache that can't, and scans do without.
+  virtual void ReadUnreadRecords(const Location&) {}  // of a file, at once
+  virtual OrderedSet<ScopeName> GetAllScopeNames(const Location&, bool /*include_inst_scopes*/ = false,
+                                                 bool /*include_secondary_files*/ = false) {
+    return {};
+  }
+  // A scan runs again when these change, also if it has learned nothing. Of saved text the database knows who read it.
+  virtual void NoteUnsavedScopesRead(const py::Ref<CScope>& /*scanned_scope*/, const String& /*scan_name*/,
+                                     const ScopeSet&) {}
+  // A scan that is stored as done never runs again, so all that it taught must be in the database first. Is it now?
+  virtual bool SecureResultsOfScan(const Location&, const String& /*scan_name*/) { return true; }
+
   template <class T>
   struct FromPython;
 };

@@ -95,7 +95,8 @@ class CInfoCacheImpl final : public CInfoCache {
   std::vector<Facts> GetMultipleBlockFacts(const Location& loc, const std::vector<py::Ref<CScope>>& scope_seq,
                                            bool merge_secondary = true);
   OrderedSet<ScopeName> GetAllScopeNames(const Location& loc, bool include_inst_scopes = false,
-                                         bool include_secondary_files = false);
+                                         bool include_secondary_files = false) override;
+  void ReadUnreadRecords(const Location& loc) override;
   RecordsOfFiles GetAllImports(const std::vector<Location>& loc_seq);  // joined by ";"
   RecordsOfFiles GetAllClasses(const std::vector<Location>& loc_seq);  // one by one
   InfoBytes GetAllInMemoryImports(_CPerFileEntry& per_file);
@@ -144,10 +145,10 @@ class CInfoCacheImpl final : public CInfoCache {
   // ---- which scans are done (scans_done.cpp)
   py::DictOf<Location, py::Object> GetScansDoneForMultipleFiles(const py::DictOf<Location, py::Object>& loc_mtime_dict);
   void SetEOLBlindChecksum(const Location& loc, const py::Object& checksum, std::optional<double> mtime);
-  // A scan runs again when these change, also if it has learned nothing. Of saved text the database knows who read it.
-  void NoteUnsavedScopesRead(const py::Ref<CScope>& scanned_scope, const String& scan_name, const ScopeSet& scopes);
+  void NoteUnsavedScopesRead(const py::Ref<CScope>& scanned_scope, const String& scan_name,
+                             const ScopeSet& scopes) override;
   void ChangeScansDone(const Location& loc, const String& scan_name, bool done, std::optional<double> mtime = {});
-  bool SecureResultsOfScan(const Location& loc, const String& scan_name);
+  bool SecureResultsOfScan(const Location& loc, const String& scan_name) override;
 
   // ---- writing and trimming in idle time (idle_work.cpp)
   bool WriteToDatabase(const std::optional<std::vector<Location>>& loc_seq = {},

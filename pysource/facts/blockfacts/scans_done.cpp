@@ -34,7 +34,6 @@ void CInfoCacheImpl::SetEOLBlindChecksum(const Location& loc, const py::Object& 
     py::Ask<"_RegisterEOLBlindChecksums">(buffers, std::vector{std::tuple(loc, *mtime, checksum)});
 }
 
-// A scan that is stored as done never runs again, so all that it taught must be in the database first. Is it now?
 bool CInfoCacheImpl::SecureResultsOfScan(const Location& loc, const String& scan_name) {
   for (const Location& other : Store().OtherFilesAwaitingWrite(loc, scan_name))
     if (PerFile per_file = _GetPerFile(other, false)) _WritePerFileToDatabase(*per_file);

@@ -11,10 +11,6 @@ T& Demanded(T* given, const char* complaint) {
 }
 CBlockFacts& Demanded(CBlockFacts* info) { return Demanded(info, "info is required"); }
 
-InfoBytes BytesUnlessEmpty(PyObject* data) {  // an empty value of any type is no data
-  return data == Py_None || py::Length(data) == 0 ? InfoBytes() : py::As<InfoBytes>(data);
-}
-
 template <py::Text name>
 py::Object Attribute(const py::Object& o) {
   return py::GetAttr(o.OrNone(), py::Name<name>());
@@ -55,7 +51,7 @@ InfoBytes SerializeDepends(Serializer& serializer, Location for_loc, unsigned lo
 
 Depends DeserializeDepends(Serializer& serializer, Location for_loc, unsigned long long for_file_id,
                            PyObject* serialized, py::Object get_location_func, py::Object loc_cache) {
-  return serializer.DeserializeDepends(for_loc, for_file_id, BytesUnlessEmpty(serialized),
+  return serializer.DeserializeDepends(for_loc, for_file_id, StoredBytes(serialized),
                                        {get_location_func, loc_cache});
 }
 
@@ -99,7 +95,7 @@ void RegisterSerializer(py::Module& m) {
                                {{"info_key"}, {"disk_mtime"}, {"incomplete"}, {"data"}, {"per_file_tokens"}})
       .Method<&EncodeTokenTable>("EncodeTokenTable", {{"per_file_tokens"}})
       .Method<[](Serializer& serializer, PyObject* data) {
-        return serializer.DecodeTokenTable(BytesUnlessEmpty(data));
+        return serializer.DecodeTokenTable(StoredBytes(data));
       }>("DecodeTokenTable", {{"data"}})
       .Method<[](Serializer&, Location loc1, Location loc2) { return _LocationTypesMatch(loc1, loc2); }>(
           "_LocationTypesMatch", {{"loc1"}, {"loc2"}})

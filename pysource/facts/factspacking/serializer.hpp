@@ -23,6 +23,11 @@ struct DatabaseLookup {
   py::Object operator()(const py::Object& key) const;
 };
 
+// What the database has stored as bytes. When there is nothing it may say so with None or any empty value.
+inline InfoBytes StoredBytes(PyObject* data) {
+  return data == Py_None || py::Length(data) == 0 ? InfoBytes() : py::As<InfoBytes>(data);
+}
+
 inline bool _LocationTypesMatch(const Location& a, const Location& b) {
   return Py_TYPE(a.OrNone()) == Py_TYPE(b.OrNone());
 }

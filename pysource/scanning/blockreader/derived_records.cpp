@@ -101,6 +101,6 @@ void CSingleScopeSecondaryScanner::_SaveDerivedInfoDict() {
   Cache().AddBlockFactsListForSingleScan(fScope, fScanName, learned, !learned.empty());
   Cache().FinishedWithScans(fScope, fScanName);
   Cache().Trim();
-  py::CallMethod(Cache().self(), py::Name<"NoteUnsavedScopesRead">(), fScope, fScanName, unsaved_scopes_read_);
+  Cache().NoteUnsavedScopesRead(fScope, fScanName, unsaved_scopes_read_);
   if (!_fScanningWholeFile) Shared().ReportWhatWasRead(ScannedScope().loc, false);
 }

@@ -31,8 +31,7 @@ bool ChangesLines(PyObject* delta) {
 void DropInstancesOfFormerClasses(const _CPerFileInfo& file, const Location& loc, const py::SetOf<ScopeName>& present) {
   if (py::As<std::optional<double>>(file.fMatchedDiskMTime) != kFileModifiedInMemoryMtime) return;
   const py::Ref<CInfoCache> cache = file.fInfoCache;
-  const py::Object known = py::Ask<"GetAllScopeNames">(cache, loc, true);
-  for (const ScopeName& name : py::As<std::vector<ScopeName>>(known)) {
+  for (const ScopeName& name : cache->GetAllScopeNames(loc, true)) {
     if (!IsInstanceScope(name) || present.Contains(name)) continue;
     const py::Ref<CScope> scope = NormalizedScope(loc, name);
     const FactsKey key = BlockFactsKey(scope, file.fPrimaryScanName, scope);

@@ -49,8 +49,7 @@ void CWholeFileSecondaryScanner::FinishFile() {
   DeferredScopesModified deferred(Cache());
   _SetScanState(kFinishedScanning);
   const Location loc = ScannedScope().loc;
-  const bool all =
-      !fIncompleteCount && py::Ask<"SecureResultsOfScan", bool>(_fSharedObjects->fInfoCache, loc, fScanName);
+  const bool all = !fIncompleteCount && Cache().SecureResultsOfScan(loc, fScanName);
   _fSharedObjects->ReportWhatWasRead(loc, all);
   if (!fIncompleteCount && fDiskMTime)
     py::CallMethod(Cache().self(), py::Name<"ChangeScansDone">(), loc, fScanName, true, *fDiskMTime);

@@ -71,6 +71,8 @@ void AddFunctions(py::Module& m) {
       "SetSpecializeGenericsFromArgs", {{"enable"}});
   m.Function<[](bool enable) { return std::exchange(kLazyCalledArgEvaluation, enable); }>("SetLazyCalledArgEvaluation",
                                                                                           {{"enable"}});
+  m.Function<[](PyObject* listener) { gReadingsListener = py::Object::ShareUnlessNone(listener); }>(
+      "SetReadingsListener", {{"listener"}});
   m.Function<&_DbgSetScanStats>("_DbgSetScanStats", {{"stats"}});
   m.Function<&_DbgCountScanEvent>("_DbgCountScanEvent", {{"event"}, {"seen"}, {"key"}});
   m.Function<&_DbgCountScanHit>("_DbgCountScanHit", {{"event"}});

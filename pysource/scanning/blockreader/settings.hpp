@@ -11,6 +11,11 @@ inline constexpr Py_ssize_t kMaxDerivedMergedKeys = 20;  // with more records a 
 inline bool kSpecializeGenericsFromArgs = false;  // items.append(1) makes items a list[int]
 inline bool kLazyCalledArgEvaluation = true;      // arguments are kept as text, and resolved when somebody asks
 
+// Called behind each derived scan of a file, or of one scope alone, with the file, the times of the files that it has
+// read, the names of the imports that it followed, and whether it was all of the file. Whoever keeps that knows when to
+// scan again, also what has learned nothing.
+inline py::Variable gReadingsListener;  // of the IDE; empty while nobody listens
+
 // ---- statistics of the secondary scans, kept in the caller's dict: ("scan-dup", event) -> count
 
 extern py::Variable _gDbgScanStats;                  // empty while none are kept

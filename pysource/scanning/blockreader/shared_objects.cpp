@@ -4,6 +4,7 @@
 #include "pysource/facts/blockfacts/info_cache.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/records/analysis_manager.hpp"
+#include "pysource/scanning/blockreader/settings.hpp"
 
 py::Ref<_CSharedObjectsForSecondaryScanners> _CSharedObjectsForSecondaryScanners::New(py::Object ana_mgr) {
   auto shared = py::New<_CSharedObjectsForSecondaryScanners>();
@@ -28,6 +29,5 @@ void _CSharedObjectsForSecondaryScanners::Init(py::Object ana_mgr) {
 }
 
 void _CSharedObjectsForSecondaryScanners::ReportWhatWasRead(const Location& scanned_loc, bool whole_file) const {
-  py::Ask<"NoteRead">(py::Attr<"fReadings">(py::Attr<"fFactVault">(fAnalysisMgr)), scanned_loc, fFilesRead,
-                      fImportsFollowed, whole_file);
+  if (gReadingsListener) py::Call(gReadingsListener.get(), scanned_loc, fFilesRead, fImportsFollowed, whole_file);
 }

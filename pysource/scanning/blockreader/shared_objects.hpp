@@ -29,6 +29,5 @@ class _CSharedObjectsForSecondaryScanners final : public py::Instance {
 
   static py::Ref<_CSharedObjectsForSecondaryScanners> New(py::Object ana_mgr = {});
   void Init(py::Object ana_mgr);  // without one, from the current analysis manager
-  // Whoever keeps this knows when the scans must run again, whether or not they have learned anything.
   void ReportWhatWasRead(const Location& scanned_loc, bool whole_file) const;
 };

@@ -146,7 +146,7 @@ ScanState CSweepPlanner::DoSecondaryWholeFileScan(const ScanItem& item, double e
   if (!WantDerivedInfo(loc)) return kFinishedScanning;
   AnyScanner scanner = fActiveSecondaryWholeFileScanners.Get(loc);
   if (!scanner) {
-    Ask<"ReadUnreadRecordsFromDb">(Attr<"_fSerializedStore">(_fInfoCache), loc);  // at once: it needs them all
+    InfoCache()->ReadUnreadRecords(loc);  // at once: it needs them all
     scanner = Call<"blockreader", "CWholeFileSecondaryScanner", AnyScanner>(loc, item.scan_name(), fLog);
     fActiveSecondaryWholeFileScanners.Set(loc, scanner);
     Log("Starting secondary whole file scan: %r", loc);

@@ -17,7 +17,7 @@ bool CSweepPlanner::CheckWholeFiles(double end_time) {
 }
 
 static bool Mentions(const String& scans_done, const String& scan_name) {
-  return py::Check(PySequence_Contains(scans_done.OrNone(), scan_name.OrNone()));
+  return scans_done && py::Check(PySequence_Contains(scans_done.get(), scan_name.OrNone()));
 }
 
 void CSweepPlanner::CheckBatch(const _CScanQueue::FilesToCheck& batch) {
