@@ -118,7 +118,7 @@ Facts CInfoCacheImpl::GetPrimaryBlockFacts(const py::Ref<CScope>& scope) {
 py::Own<py::Tuple> CInfoCacheImpl::_GetSecondaryFiles(const Location& primary_loc) {
   if (py::Own<py::Tuple> known = fSecondaryFiles.Get(primary_loc)) return known;
   py::Object answer = py::Ask<"GetSecondaryLocations">(FromManager<"fAnalysisFactory">(), primary_loc);
-  py::Own<py::Tuple> files(py::Object::Take(PySequence_Tuple(answer.get())));
+  py::Own<py::Tuple> files(answer.IsNone() ? py::MakeTuple() : py::Object::Take(PySequence_Tuple(answer.get())));
   fSecondaryFiles.Set(primary_loc, files);
   for (const py::Object& file : py::Each(files.get())) {
     py::Object primaries = py::Object::Take(PyObject_GetItem(_fReverseSecondaryFiles.OrNone(), file.get()));

@@ -58,6 +58,7 @@ py::ListOf<Location> CPlaceStash::GetSecondaryLocations(const Location& primary_
   if (!fAnalysisFactory) return py::ListOf<Location>::New();
   return Remembered(_fSecondaryLocationsCache, primary_loc, [&] {
     py::Object told = _Ask<"GetSecondaryLocations">(primary_loc);
+    if (told.IsNone()) return py::ListOf<Location>::New();
     return py::ListOf<Location>(PyList_CheckExact(told.get()) ? told : py::Object::Take(PySequence_List(told.get())));
   });
 }

@@ -1,0 +1,117 @@
+"""The compiled core asks the IDE for nothing that isn't in the table of asked_of_ide.py."""
+import annotationlib
+import collections
+import dis
+import functools
+import importlib
+import inspect
+import logging
+import sys
+import types
+
+import pytest
+
+import asked_of_ide
+from pysource import analysis, blockfacts, factvault, filespancache, helper, manager, managerimpl, pyconfig
+from vexabase import location
+from vexabase.destroyable import CDestroyable
+from vexautils import savable
+
+LIB = "class Box:\n    def put(self, what):\n        self.what = what\n        what\ndef f(a):\n    a\n"
+MAIN = "import lib, pkg\nlib.f(1)\nbox = lib.Box()\nbox.put('s')\nbox.\n"
+
+
+class CInfoCache(blockfacts.CInfoCache):
+    """One that the IDE has written. It hands everything on to the core's own."""
+    kReal = blockfacts.CInfoCacheImpl
+
+    def __init__(self, *args):
+        super().__init__()
+        self.fReal = self.kReal(*args)
+        for signal in self.kSignals:
+            self.fReal.connect(signal, lambda _, *args, signal=signal: self.emit(signal, self, *args))
+
+    def _destroy_impl(self):
+        self.fReal.destroy()
+
+    def __getattr__(self, name):
+        return getattr(self.fReal, name)
+
+
+for operation in filter(str.isalpha, vars(blockfacts.CInfoCache).keys() - {"kSignals"}):
+    setattr(CInfoCache, operation, lambda self, *args, name=operation: getattr(self.fReal, name)(*args))
+
+
+# ---- who asks
+
+@functools.cache
+def operands(code):
+    return {instruction.offset: instruction.argval for instruction in dis.get_instructions(code)}
+
+
+@pytest.fixture
+def unlisted(monkeypatch):
+    """What compiled code asks for that isn't in the table, by class or module."""
+    found = collections.defaultdict(set)
+
+    def watch(owner, read, listed):
+        def get(self, name):
+            # Where Python code reads an attribute, the instruction at which it stands names it.
+            caller = sys._getframe(1)
+            if name not in listed and not name.startswith("__") and operands(caller.f_code).get(caller.f_lasti) != name:
+                found[owner].add(name)
+            return read(self, name)
+        return get
+
+    host = {}
+    for module in (analysis, factvault, filespancache, helper, location, manager, managerimpl, pyconfig, savable):
+        host.update(vars(module))
+    for name, table in inspect.getmembers(asked_of_ide, lambda o: inspect.isclass(o) and o.__module__ == asked_of_ide.__name__):
+        cls = {**host, "CInfoCache": CInfoCache}[name]
+        attributes = annotationlib.get_annotations(table, format=annotationlib.Format.STRING)
+        get = watch(name, cls.__getattribute__, {*dir(table), *attributes, *dir(CDestroyable)})
+        monkeypatch.setattr(cls, "__getattribute__", get)
+    for name, listed in asked_of_ide.MODULES.items():
+        get = watch(name, types.ModuleType.__getattribute__, listed.split())
+        monkeypatch.setattr(importlib.import_module(name), "__class__", type(name, (types.ModuleType,), {"__getattribute__": get}))
+    return found
+
+
+@pytest.fixture
+def reported(caplog):
+    return lambda: [record for record in caplog.records if record.levelno >= logging.ERROR]
+
+
+@pytest.mark.parametrize("cache", [blockfacts.CInfoCacheImpl, CInfoCache])
+def test_a_session_asks_for_what_is_listed(open_workspace, unlisted, reported, tmp_path, monkeypatch, cache):
+    monkeypatch.setattr(blockfacts, "CInfoCacheImpl", cache)
+    files = {"lib.py": LIB, "main.py": MAIN, "pkg/__init__.py": "", "pkg/part.pyi": "x: int"}
+    for start in range(2):
+        w = open_workspace(files, helper=bool(start))
+        assert [name for _, _, name in w.Resolve("lib.py", 6, "a")] == ["int"]
+        assert {"put", "what"} <= w.Complete("main.py", 5, 4).keys() and w.Search("put")
+        w.Edit("lib.py", LIB.replace("        what", "        what.real"))
+        w.Settle()
+        w.Scan()
+        w.Settle()
+        w.Save("lib.py")
+        w.Edit("main.py", "unsaved")
+        w.Close("main.py")
+        (tmp_path / "lib.py").unlink()
+        w.Refresh()
+        w.Settle()
+    assert (dict(unlisted), reported()) == ({}, [])
+
+
+def test_that_there_is_nothing_may_be_said_in_any_way(open_workspace, reported, monkeypatch):
+    def change(cls, name, say):
+        real = getattr(cls, name)
+        monkeypatch.setattr(cls, name, lambda self, *args: say(real(self, *args), *args))
+
+    change(factvault.CFactVault, "ReadFileTokenData", lambda data, *_: data or "")
+    change(factvault.CFactVault, "GetScansDone", lambda found, mtimes: dict.fromkeys(mtimes, (None, None)) | found)
+    change(managerimpl.CAnalysisFactory, "GetSecondaryLocations", lambda stubs, _: stubs or None)
+    for _ in range(2):
+        w = open_workspace({"lib.py": LIB, "main.py": MAIN})
+        assert [name for _, _, name in w.Resolve("lib.py", 6, "a")] == ["int"]
+    assert reported() == []
