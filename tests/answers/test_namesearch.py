@@ -1,8 +1,12 @@
 """Symbol search: which entries match, and what a project's index holds."""
+import collections
+
 import pytest
 from pysource import namefacts
 from pysource.namesearch import CFragmentMatcher, GetIgnoreCaseKey
 from vexabase import location
+
+Entry = collections.namedtuple("Entry", "symbol key")
 
 
 @pytest.mark.parametrize("typed, matches", [
@@ -12,7 +16,8 @@ from vexabase import location
 def test_each_fragment_is_somewhere_and_one_in_the_name(typed, matches):
     scope = namefacts.NormalizedScope(location.CreateFromFilename("/p/Util.py"), "Box|0|.Lid|3|")
     matcher = CFragmentMatcher(map(GetIgnoreCaseKey, typed.split()), -1, 0)
-    assert matcher.Matches((scope.ExprIn("get_Größe"), GetIgnoreCaseKey("get_Größe"))) is matches
+    entry = (scope.ExprIn("get_Größe"), GetIgnoreCaseKey("get_Größe"))
+    assert matcher.Matches(entry) is matcher.Matches(Entry(*entry)) is matches
 
 
 @pytest.mark.parametrize("entry, error", [

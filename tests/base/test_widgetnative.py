@@ -66,6 +66,18 @@ except RuntimeError:
 """) == ["seen 900", "True", "False", "False", "False", "the wrapper knows"]
 
 
+def test_subclasses_hand_on_their_arguments():
+    assert run("""
+def subclass(base):
+    class Own(base):
+        def __init__(self, *args, **kwargs):
+            super().__init__(*args, **kwargs)
+    return Own
+f = subclass(widgetnative.VexaGuiByTypeEventFilter)(QObject())
+print(f.parent(), subclass(widgetnative.VexaGuiIdleCallbackSupport)(print).GetBlocked())
+""") == ["None False"]
+
+
 def test_idle_callables_by_priority_and_in_nested_loops():
     assert run("""
 ended = []

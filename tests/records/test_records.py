@@ -1,4 +1,5 @@
 """Packed records: what a packer writes its reader gives back, whatever the text holds."""
+import collections
 import itertools
 import json
 import subprocess
@@ -8,6 +9,7 @@ import pytest
 from references import keeps_no_references
 
 from pysource import namefacts as nf
+from vexabase import location
 
 ops = nf.packedops
 
@@ -130,6 +132,14 @@ def test_joining_gives_the_sorted_union():
     two = sorted({f"{chr(97 + i % 26)}{i}('a;b')".encode() for i in range(0, 600, 2)} | {b":g", b"\xff"})
     assert nf.JoinInfoBytes(b";".join(one), b";".join(two)) == b";".join(sorted({*one, *two}))
     assert nf.JoinInfoBytes(b"", one[0]) is one[0] is nf.JoinInfoBytes(one[0], b"")
+
+
+def test_a_list_of_answers_is_written_for_another_place():
+    """Whatever has the four attributes is an answer."""
+    answer = collections.namedtuple("answer", "loc scope_name conditional ibytes")
+    here, there = location.CreateFromFilename("/p/here.py"), location.CreateFromFilename("/p/there.py")
+    given = answer(here, "f|0|", None, b"a"), nf.SingleResolvedInfo(b":i", there, "C", b"x > 1")
+    assert nf.BuildInfoBytesForInfoList(iter(given), here, "f|0|") == b"a;:I(x > 1) :u/p/there.py :sC|0| :i"
 
 
 # Readers given a record of another kind, or one that lacks its separator, and what they answer without assertions.

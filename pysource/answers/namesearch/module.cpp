@@ -36,7 +36,8 @@ class CFragmentMatcher : public py::Instance {
   }
 
   // Every fragment occurs in the key, the scope or the file, and one at least in the key.
-  bool Matches(py::Tuple entry) {
+  bool Matches(PyObject* entry) {
+    if (entry != Py_None && !PyTuple_Check(entry)) py::RaiseType("entry", &PyTuple_Type, entry);  // a named one will do
     PyObject* key = ItemOf(entry, fKeyIndex);
     if (key != Py_None && !PyUnicode_CheckExact(key)) py::RaiseExpected("str", key);
     if (!fFragments) py::NoneIsNotIterable();
@@ -55,11 +56,11 @@ class CFragmentMatcher : public py::Instance {
   }
 
  private:
-  static PyObject* ItemOf(py::Tuple entry, Py_ssize_t i) {
-    if (entry.IsNone()) py::Raise(PyExc_TypeError, "'NoneType' object is not subscriptable");
-    Py_ssize_t size = PyTuple_GET_SIZE(entry.get());
+  static PyObject* ItemOf(PyObject* entry, Py_ssize_t i) {
+    if (entry == Py_None) py::Raise(PyExc_TypeError, "'NoneType' object is not subscriptable");
+    Py_ssize_t size = PyTuple_GET_SIZE(entry);
     if (i < -size || i >= size) py::Raise(PyExc_IndexError, "tuple index out of range");
-    return PyTuple_GET_ITEM(entry.get(), i < 0 ? i + size : i);
+    return PyTuple_GET_ITEM(entry, i < 0 ? i + size : i);
   }
 
   static bool Holds(PyObject* key, PyObject* fragment) {

@@ -1,7 +1,9 @@
 // Packed records as Python sees them.
+#include "binding/by_name.hpp"
 #include "pysource/records/namefacts/constants.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/namefacts/faces.hpp"
+#include "pysource/records/namefacts/location_prefixes.hpp"
 #include "pysource/records/namefacts/resolved_info.hpp"
 #include "pysource/text/compiledkit/compiledkit.hpp"
 
@@ -32,6 +34,24 @@ bool InfoContainsEquiv(PyObject* ibytes) {
   for (const SharedText* marker : {&kSetPrefix, &kGetPrefix, &kNonlocalPrefix, &kWithinExprPrefix})
     if (Contains(ibytes, marker->get())) return false;
   return true;
+}
+
+// What answers say, as a list of records for another place. Anything with these attributes is an answer.
+InfoBytes BuildInfoBytesForInfoList(std::vector<py::Object> info_list, Location default_loc,
+                                    Unchecked<ScopeName> default_scope_name) {
+  std::string list;
+  for (const py::Object& info : info_list) {
+    auto loc = py::Attr<"loc", Location>(info);
+    auto scope_name = py::Attr<"scope_name", ScopeName>(info);
+    InfoBytes record =
+        PrefixWithLocationAndScope(py::Attr<"ibytes", InfoBytes>(info), loc == default_loc ? nullptr : loc,
+                                   scope_name == default_scope_name ? nullptr : scope_name);
+    py::Object conditional = py::Attr<"conditional">(info);
+    if (!conditional.IsNone()) record = BuildConditionalInfo(py::As<RequiredText>(conditional), record);
+    if (info_list.size() == 1) return record;
+    list.append(&info == info_list.data() ? "" : ";").append(record.view());
+  }
+  return InfoBytes(list);
 }
 
 // ---- texts as Python gives them
@@ -261,8 +281,8 @@ void RegisterRecords(py::Module& m) {
   m.Exported<&ScopeNameDefinedByInfo>("ScopeNameDefinedByInfo", {{"ibytes"}});
   m.Function<[](py::Bytes ibytes) { return GetLogicalIndexFromInfoBytes(Utf8Of(ibytes, "startswith")); }>(
       "GetLogicalIndexFromInfoBytes", {{"ibytes"}});
-  m.Function<&Reading<&BuildInfoBytesForInfoList, std::vector<Answer>, Location, Unchecked<ScopeName>>>(
-      "BuildInfoBytesForInfoList", {{"info_list"}, {"default_loc"}, {"default_scope_name"}});
+  m.Function<&BuildInfoBytesForInfoList>("BuildInfoBytesForInfoList",
+                                         {{"info_list"}, {"default_loc"}, {"default_scope_name"}});
 
   m.Exported<[](PyObject* s) { return EncodeStringLiteral(Utf8Of(s, "replace")); }>("EncodeStringLiteral", {{"s"}});
   m.Exported<[](PyObject* s) {

@@ -57,20 +57,6 @@ Answer CSingleResolvedInfo::ReplaceScope(const py::Ref<CScope>& scope) {
   return scope && scope == this->scope ? Answer(this) : py::New<CSingleResolvedInfo>(ibytes, scope, conditional);
 }
 
-InfoBytes BuildInfoBytesForInfoList(std::span<const Answer> info_list, const Location& default_loc,
-                                    const ScopeName& default_scope_name) {
-  std::string list;
-  for (const Answer& info : info_list) {
-    Location loc = info.For("loc").loc() == default_loc ? nullptr : info->loc();
-    ScopeName scope_name = info->scope_name() == default_scope_name ? nullptr : info->scope_name();
-    InfoBytes record = PrefixWithLocationAndScope(info->ibytes, loc, scope_name);
-    if (info->conditional) record = BuildConditionalInfo(info->conditional, record);
-    if (info_list.size() == 1) return record;
-    list.append(&info == info_list.data() ? "" : ";").append(record.view());
-  }
-  return InfoBytes(list);
-}
-
 // The hash of the tuple (ibytes, scope, conditional), without making it: result sets take answers by the million.
 Py_hash_t CSingleResolvedInfo::Hash() const {
   if (!ibytes) return py::Hash(py::ToPython(std::tuple(ibytes, scope, conditional)).get());

@@ -122,10 +122,6 @@ Answer CreateSingleResolvedForClass(const py::Ref<CScope>& cls);
 Answer CreateSingleResolvedForInstance(const Location& loc, const ScopeName& cls_name);
 Answer CreateSingleResolvedForInstance(const py::Ref<CScope>& cls);
 
-// What answers say, as a list of records for another place.
-InfoBytes BuildInfoBytesForInfoList(std::span<const Answer> info_list, const Location& default_loc,
-                                    const ScopeName& default_scope_name);
-
 // The names of subscripts as they are shown, by asking the engine: "[int, Any]".
 String _GetDisplaySubscripts(std::string_view subscripts, const Location& loc, const ScopeName& scope_name);
 
