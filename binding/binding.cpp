@@ -1,5 +1,7 @@
 #include "binding/binding.hpp"
 
+#include <deque>
+
 namespace py {
 
 void RestoreError() noexcept {
@@ -112,18 +114,6 @@ Object FindOverride(PyObject* self, PyObject* name, PyTypeObject* native) {
   return found;
 }
 
-// A Python class may inherit from one native class only: another one's C++ methods would run on a foreign instance.
-void RefuseForeignBases(PyTypeObject* t, PyTypeObject* native) {
-  for (Py_ssize_t i = 0, n = PyTuple_GET_SIZE(t->tp_mro); i < n; ++i) {
-    auto* base = reinterpret_cast<PyTypeObject*>(PyTuple_GET_ITEM(t->tp_mro, i));
-    bool is_native = PyType_HasFeature(base, Py_TPFLAGS_IMMUTABLETYPE) &&
-                     PyType_HasFeature(base, Py_TPFLAGS_HEAPTYPE) &&
-                     base->tp_basicsize > PyBaseObject_Type.tp_basicsize;
-    if (is_native && !PyType_IsSubtype(native, base))
-      Raise(PyExc_TypeError, "%.200s: multiple bases have instance lay-out conflict", t->tp_name);
-  }
-}
-
 // ---- pickling: the type makes a blank instance, the state restores its members
 
 Object Reduce(PyObject* self, Object members) {
@@ -186,6 +176,9 @@ PyTypeObject* TypeParts::Build(int size, PyTypeObject*& place,
   keep(Py_tp_getset, fields_);
   keep(Py_tp_members, members_);
   slots_.push_back({0, nullptr});
+  // Larger than its base, also without members of its own: so the interpreter tells the two apart when a Python class
+  // has several bases. It then builds instances of the class that derives from the others, or refuses.
+  size = std::max(size, int(base_->tp_basicsize + sizeof(void*)));
   PyType_Spec spec = {name_.c_str(), size, 0, flags_, slots_.data()};
   Object made = Object::Take(PyType_FromModuleAndSpec(module_.get(), &spec, reinterpret_cast<PyObject*>(base_)));
   auto* t = reinterpret_cast<PyTypeObject*>(made.get());
@@ -208,6 +201,27 @@ void SetClassAttribute(PyTypeObject* t, const char* name, PyObject* value) {
   PyType_Modified(t);
 }
 
+struct LastStep {
+  Object module;
+  const char* name;
+  std::function<void(Module&)> step;
+};
+static std::deque<LastStep> gLastSteps;
+static int gStarting = 0;  // modules, each within the start of the one before
+
+void Module::Last(std::function<void(Module&)> step) {
+  gLastSteps.push_back({Object::Share(module_), name_, std::move(step)});
+}
+
+static void RunLastSteps() {
+  while (gStarting == 0 && !gLastSteps.empty()) {  // what a step imports runs those behind it
+    LastStep last = std::move(gLastSteps.front());
+    gLastSteps.pop_front();
+    Module m(last.module.get(), last.name);
+    last.step(m);
+  }
+}
+
 void Module::AddFunction(PyMethodDef def) { Check(PyModule_AddFunctions(module_, new PyMethodDef[2]{def, {}})); }
 
 void Module::AddEntry(const char* name, void* address, const char* text) {
@@ -228,16 +242,21 @@ int RunModule(PyObject* module, const char* name, void (*start)(Module&)) {
       return -1;
     }
   auto types_before = std::exchange(gTypesOfStartingModule, {});  // imports within the start run other modules' starts
+  ++gStarting;
   int status = Guard(-1, [&] {
     PyObject* flags = PySys_GetObject("flags");
     gAssertions = !flags || !IsTrue(GetAttr(flags, Name<"optimize">()).get());
     Module m(module, name);
     start(m);
-    started.emplace_back(start, module);  // its types keep the module alive
     return 0;
   });
-  if (status < 0)
-    for (PyTypeObject** place : gTypesOfStartingModule) *place = nullptr;  // so that the import can be tried again
+  --gStarting;
+  if (status == 0) status = Guard(-1, [] { return RunLastSteps(), 0; });
+  if (status == 0) started.emplace_back(start, module);  // its types keep the module alive
+  else {                                                 // so that the import can be tried again
+    std::erase_if(gLastSteps, [&](const LastStep& last) { return last.module.get() == module; });
+    for (PyTypeObject** place : gTypesOfStartingModule) *place = nullptr;
+  }
   gTypesOfStartingModule = std::move(types_before);
   return status;
 }

@@ -1,5 +1,6 @@
 // Native classes as Python types, and modules: everything that Python sees is said here, once, where it is registered.
 #pragma once
+#include <functional>
 #include <vector>
 
 #include "binding/call.hpp"
@@ -93,8 +94,12 @@ class Module {
   const char* name() const { return name_; }
 
   void Add(const char* name, Object value) { Check(PyModule_AddObjectRef(module_, name, value.get())); }
+  // What is done once all modules that are starting have everything of their own. They import each other in circles,
+  // and the IDE's modules import at their top whatever they need of ours.
+  void Last(std::function<void(Module&)> step);
   void Import(const std::string& package, std::initializer_list<const char*> names) {  // Python finds them here, too
-    for (const char* name : names) Add(name, py::Import((package + name).c_str()));
+    for (const char* name : names)
+      Last([name, full = package + name](Module& m) { m.Add(name, py::Import(full.c_str())); });
   }
   template <auto F>
   void Function(const char* name, Args args = {}) {
@@ -329,7 +334,6 @@ class Class : private TypeParts {
     if constexpr (!std::is_final_v<T>) {
       using Open = typename T::template FromPython<T>;
       static_assert(sizeof(Open) == sizeof(T), "FromPython adds no members");
-      RefuseForeignBases(t, type<T>);
       return Construct<T, Open>(t);
     }
     Raise(PyExc_TypeError, "type '%.200s' is not an acceptable base type", type<T>->tp_name);

@@ -1,6 +1,5 @@
-// The inference modules call each other in circles, so importing one imports them all. Each starts in three steps: it
-// imports the modules that hold its base classes, makes its types, functions and constants, and only then calls this.
-// What needs another module of the group at start comes after the call.
+// The inference modules call each other in circles, so importing one imports them all. What needs another module of the
+// group at start is a last step, too.
 #pragma once
 
 #include "binding/binding.hpp"

@@ -6,7 +6,7 @@ import sys
 import weakref
 
 import pytest
-from pysource import _quickreach, codelexer, compiledkit, octetstream, recencymap, textkit
+from pysource import _quickreach, blockreader, codelexer, compiledkit, namefacts, octetstream, recencymap, textkit
 from references import keeps_no_references
 from vexabase.destroyable import CDestroyable
 
@@ -25,6 +25,7 @@ from vexabase.destroyable import CDestroyable
     (lambda: octetstream.CWritableOctetStream(1), "CWritableOctetStream() takes no arguments"),
     (lambda: octetstream.CWritableOctetStream.Reset(5), "CWritableOctetStream"),
     (lambda: type("Sub", (recencymap.CRecencyMap,), {}), "is not an acceptable base type"),
+    (lambda: type("Sub", (CDestroyable, namefacts.CDefInfo), {}), "lay-out conflict"),
     (lambda: setattr(CDestroyable, "x", 1), "immutable type"),
 ])
 def test_wrong_use_is_a_type_error(call, text):
@@ -63,6 +64,27 @@ def test_overrides_reach_native_callers():
     assert kept == [thing] and CDestroyable.destroyed(thing) is False
     del thing.destroyed
     kept.clear(), thing.destroy()
+
+
+def test_a_mix_in_may_stand_before_the_class_that_it_is_mixed_into():
+    class Mine(Overriding, blockreader.CScanner):  # no members beyond those of the class that both have
+        def __new__(cls):
+            return super().__new__(cls)
+
+        def __init__(self):
+            super().__init__(["done"])
+            self.name = "mine"
+
+    calls.clear()
+    thing = Mine()
+    with pytest.raises(NotImplementedError):
+        thing.Scan(0)
+    thing.destroy()
+    assert calls == ["own list", "mine"]
+    with pytest.raises(TypeError, match="is not safe"):
+        CDestroyable.__new__(Mine)
+    with pytest.raises(TypeError, match="layout differs"):
+        Overriding().__class__ = Mine
 
 
 def test_finalizer_can_revive_its_object():

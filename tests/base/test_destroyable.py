@@ -178,6 +178,11 @@ def test_class_wide_handlers():
 def test_callback_adapters():
     assert destroyable.NoArgCallback(lambda *args: args)(1, 2) == ()
     assert destroyable.NoObjCallback(lambda *args: args)("obj", 1) == (1,)
+    for adapt in (destroyable.NoArgCallback, destroyable.NoObjCallback):  # two of one function are two
+        thing, first, second = new_class("a", "b")(), adapt(print), adapt(print)
+        thing.connect("a", first), thing.connect("b", second)
+        thing.disconnect_by_func(second)
+        assert (thing.num_catchers("a"), thing.num_catchers("b")) == (1, 0)
 
 
 def test_tracing(capsys):

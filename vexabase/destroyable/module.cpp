@@ -3,15 +3,17 @@
 static py::Object GetLogAllEmissions() { return py::ToPython(_gLogAllEmissions != 0); }
 static void SetLogAllEmissions(int log_all) { _gLogAllEmissions = log_all; }
 
-static py::Object NoArgCallback(PyObject* callback) {
-  return py::MakeFunction<[](PyObject* callback, py::Rest) { return py::Call(callback); }>("NoArgCallback", {},
-                                                                                           callback);
+// These keep the callback in a tuple of their own: functions that keep the same object are equal, and either could be
+// disconnected in place of the other.
+static py::Object NoArgCallback(py::Object callback) {
+  return py::MakeFunction<[](PyObject* kept, py::Rest) { return py::Call(PyTuple_GET_ITEM(kept, 0)); }>(
+      "NoArgCallback", {}, py::MakeTuple(callback).get());
 }
 
-static py::Object NoObjCallback(PyObject* callback) {
-  return py::MakeFunction<[](PyObject* callback, PyObject*, py::Rest args) {
-    return py::Object::Take(PyObject_Call(callback, args.get(), nullptr));
-  }>("NoObjCallback", {{"_obj"}}, callback);
+static py::Object NoObjCallback(py::Object callback) {
+  return py::MakeFunction<[](PyObject* kept, PyObject*, py::Rest args) {
+    return py::Object::Take(PyObject_Call(PyTuple_GET_ITEM(kept, 0), args.get(), nullptr));
+  }>("NoObjCallback", {{"_obj"}}, py::MakeTuple(callback).get());
 }
 
 static void Start(py::Module& m) {
@@ -94,7 +96,7 @@ static void Start(py::Module& m) {
   m.Function<[] { return _gSignalsForCls.value; }>("_GetSignalsForCls");
 
   m.Add("logging", gLogging = py::Import("logging"));
-  m.Add("sundries", gSundries = py::Import("vexabase.sundries"));
+  m.Last([](py::Module& m) { m.Add("sundries", gSundries = py::Import("vexabase.sundries")); });
 }
 
 PY_MODULE(vexabase, destroyable, Start)

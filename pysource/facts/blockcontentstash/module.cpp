@@ -100,7 +100,7 @@ static void AddContentStash(py::Module& m) {
 }
 
 static void Start(py::Module& m) {
-  m.Import("vexabase.", {"destroyable"});
+  m.Add("destroyable", py::Import("vexabase.destroyable"));  // has the base class
   m.Import("pysource.", {"_quickreach", "stmtspan", "namefacts", "textkit"});
   AddChangeFinder(m);
   AddContentStash(m);

@@ -31,7 +31,6 @@ static void LogExceptionsOfIdleCallback() {
   py::SetClassAttribute(cls, "_CB_OnIdle", py::Call(wrap.get(), method).get());
 }
 
-// All that the module offers stands before it imports those that import it in turn.
 static void Start(py::Module& m) {
   m.Entry("kEmptyFrozenset", kEmptyFrozenSet);
   py::Import("vexabase.destroyable");  // has the base class
@@ -49,8 +48,8 @@ static void Start(py::Module& m) {
   m.Import("vexautils.", {"callutils", "reflect"});
   m.Import("pysource.", {"recencymap", "octetstream", "namefacts", "placestash", "_quickreach", "textkit"});
   m.Import("pysource.", {"factspacking", "factvault", "manager", "managerimpl"});
-  ShowInlineHelpers(m);
-  LogExceptionsOfIdleCallback();
+  m.Last(ShowInlineHelpers);
+  m.Last([](py::Module&) { LogExceptionsOfIdleCallback(); });
 }
 
 PY_MODULE(pysource, blockfacts, Start)

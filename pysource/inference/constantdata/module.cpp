@@ -238,7 +238,7 @@ void Start(py::Module& m) {
   ImportInferenceGroup(m);
   m.Import("pysource.", {"manager"});
   m.Import("vexabase.", {"langaids"});
-  _kLongType = py::Attr<"long">(py::Import("vexabase.langaids"));
+  m.Last([](py::Module&) { _kLongType = py::Attr<"long">(py::Import("vexabase.langaids")); });
 }
 
 }  // namespace

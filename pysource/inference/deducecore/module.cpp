@@ -99,7 +99,7 @@ void Start(py::Module& m) {
   m.Import("", {"typing", "operator", "sys"});
   m.Import("pysource.", {"manager"});
   m.Import("vexabase.", {"location", "farlink", "langaids"});
-  _gEmptyResolveResult = ResolveResult({}, Answers());
+  m.Last([](py::Module&) { _gEmptyResolveResult = ResolveResult({}, Answers()); });
 }
 
 }  // namespace

@@ -108,7 +108,7 @@ static void Start(py::Module& m) {
   ImportInferenceGroup(m);
   m.Import("pysource.", {"manager"});
   m.Import("", {"sys"});
-  ShowInlineHelpers(m);
+  m.Last(ShowInlineHelpers);
 }
 
 PY_MODULE(pysource, deduceframe, Start)

@@ -271,14 +271,14 @@ void RegisterSupport(py::Module& m) {
 }  // namespace
 
 static void Start(py::Module& m) {
-  m.Import("vexabase.", {"destroyable"});
+  py::Import("vexabase.destroyable");  // has the base class
   RegisterTypeVarInfo(m);
   RegisterSupport(m);
   ImportInferenceGroup(m);
   m.Import("", {"collections", "sys", "typing"});
   m.Import("pysource.", {"manager"});
   m.Import("vexabase.", {"location", "langaids"});
-  m.Add("scopenameops", scopenameops);
+  m.Last([](py::Module& m) { m.Add("scopenameops", scopenameops); });
 }
 
 PY_MODULE(pysource, deducehints, Start)

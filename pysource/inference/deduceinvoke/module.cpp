@@ -272,7 +272,7 @@ struct CallableSupportFaces {
 };
 
 static void Start(py::Module& m) {
-  m.Import("vexabase.", {"destroyable"});
+  py::Import("vexabase.destroyable");  // has the base class
   RegisterCallRecords(m);
   CallableSupportFaces::Register(m);
   m.Add("kUnknownIfMatches", py::ToPython<Py_ssize_t>(kUnknownIfMatches));

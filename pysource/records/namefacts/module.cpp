@@ -1,10 +1,7 @@
 #include "pysource/records/namefacts/faces.hpp"
 
 static void Start(py::Module& m) {
-  m.Import("", {"sys", "typing", "weakref", "ast", "pysource", "vexabase"});
-  m.Import("pysource.", {"octetstream", "textkit", "_quickreach", "codelexer", "compiledkit", "manager"});
-  m.Import("vexabase.", {"location", "langaids"});
-
+  py::Import("pysource._quickreach");  // has the search
   RegisterConstants(m);
   RegisterResolvedInfos(m);
   RegisterScopes(m);
@@ -18,7 +15,9 @@ static void Start(py::Module& m) {
   MakeScopeSingletons(m);
   MakeRecordSingletons(m);
 
-  m.Import("pysource.", {"placestash"});  // it imports this module in turn and finds all of it
+  m.Import("", {"sys", "typing", "weakref", "ast", "pysource", "vexabase"});
+  m.Import("pysource.", {"octetstream", "textkit", "_quickreach", "codelexer", "compiledkit", "placestash", "manager"});
+  m.Import("vexabase.", {"location", "langaids"});
 }
 
 PY_MODULE(pysource, namefacts, Start)

@@ -84,7 +84,7 @@ void CPlaceStash::Register(py::Module& m) {
 }
 
 static void Start(py::Module& m) {
-  m.Import("vexabase.", {"destroyable"});  // has the base class
+  m.Add("destroyable", py::Import("vexabase.destroyable"));  // has the base class
   CPlaceStash::Register(m);
   m.Entry<&GetLocCache>("GetLocCache");
   m.Function<[] {  // Python may destroy what it gets, so each caller has a dummy of its own

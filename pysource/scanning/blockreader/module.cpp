@@ -97,7 +97,7 @@ void Start(py::Module& m) {
   ImportInferenceGroup(m);
   m.Import("vexabase.", {"timeout", "location"});
   m.Import("pysource.", {"blockcontentstash", "manager", "utils"});
-  py::Import("pysource.prefs");
+  m.Last([](py::Module&) { py::Import("pysource.prefs"); });
   m.Import("", {"pysource"});
 }
 

@@ -10,13 +10,15 @@ static void ImportModules(py::Module& m) {
   m.Import("vexabase.", {"location", "mime"});
   m.Import("vexautils.", {"fileflagkeeper", "reflect"});
   m.Import("", {"config"});
-  if (Attr<"kDisableGui", bool>(Global<"config">())) m.Add("bufferstore", py::Object::None());
-  else m.Import("cache.", {"bufferstore"});
+  m.Last([](py::Module& m) {
+    if (Attr<"kDisableGui", bool>(Global<"config">())) m.Add("bufferstore", py::Object::None());
+    else m.Add("bufferstore", py::Import("cache.bufferstore"));
+  });
   m.Import("pysource.", {"analysis", "deducecore", "manager", "blockreader", "blockfacts", "utils"});
 }
 
 static void AddRecordType(py::Module& m, const char* name, const char* fields) {
-  m.Add(name, AskWith<"namedtuple">(Global<"collections">(), {{"module", m.name()}}, name, fields));
+  m.Add(name, AskWith<"namedtuple">(py::Loaded<"collections">(), {{"module", m.name()}}, name, fields));
 }
 
 // Copies: the coordinator doesn't read them.

@@ -9,7 +9,7 @@ using namespace sweep;
 using CountsBySite = py::DictOf<std::string, std::vector<Py_ssize_t>>;  // [asked for, queued]
 
 void ReadDebugSwitchesFromEnvironment() {
-  py::Object environment = Attr<"environ">(Global<"os">());
+  py::Object environment = Attr<"environ">(py::Loaded<"os">());
   py::Object trace = Ask<"get">(environment, "VEXA_HELPER_MEMTRACE", "");
   _gMemTraceEnabled = std::ranges::any_of(std::array{"1", "true", "True", "yes"},
                                           [&](const char* on) { return PyUnicode_EqualToUTF8(trace.get(), on); });
