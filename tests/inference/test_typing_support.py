@@ -2,7 +2,7 @@
 import pytest
 from probe import Probe, names
 
-from pysource import deducehints, namefacts as nf
+from pysource import deducehints, namefacts as nf, pyprobe
 
 FILES = {
     "main.py": """\
@@ -206,6 +206,25 @@ def test_an_alias_that_the_source_of_typing_makes_is_the_class_it_names(probe):
         for callee, arguments, wanted in table:
             answers = probe.typing.GetResolvedForTypingPrimitiveCall(callee, arguments, probe.scope(), ctx)
             assert (None if answers is None else names(answers)) == wanted, arguments
+
+
+def test_before_python_3_9_a_def_makes_the_aliases_of_typing(open_workspace, tmp_path_factory):
+    folder = tmp_path_factory.mktemp("python3.8")
+    said = pyprobe.Describe() | {"version": (3, 8, 0), "library": [str(folder)]}
+    (folder / "said").write_text(ascii(said))
+    (folder / "typing.py").write_text("""\
+class _GenericAlias: ...
+def _alias(origin, params, inst=True):
+    return _GenericAlias(origin, params, special=True, inst=inst)
+T = TypeVar("T")
+List = _alias(list, T, inst=False)
+""")
+    (folder / "python").write_text(f"#!/bin/sh\ncat {folder}/said\n")
+    (folder / "python").chmod(0o755)
+    files = {"main.py": "from typing import List\nages: List[int]\n"}
+    workspace = open_workspace(files, python=folder / "python", database=":memory:")
+    assert workspace.Resolve("main.py", 2, "ages") == [("instance", "builtins", "list")]
+    assert workspace.Resolve("main.py", 2, "ages[0]") == [("instance", "builtins", "int")]
 
 
 def test_a_placeholder_counts_only_at_the_top_of_the_stub_of_typing(probe):

@@ -104,7 +104,7 @@ std::optional<Answers> CTypingGenericSupport::GetResolvedForTypingPrimitiveCall(
   ScopeName callee = call_info->GetDefinedScopeName();
   if (!callee) py::NoneHasNo("endswith");
   if (callee.ends_with(".__init__|0|") || callee.ends_with(".__new__|0|")) callee = ParentScopeName(callee);
-  if (callee != "_SpecialGenericAlias|0|") return {};
+  if (callee != "_SpecialGenericAlias|0|" && callee != "_alias|0|") return {};  // the latter is a def before 3.9
 
   TextPieces arguments = SplitAtCommas(InsideBrackets(trailer));
   if (arguments.empty() || arguments[0].empty()) return {};
