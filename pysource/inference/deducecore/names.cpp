@@ -60,7 +60,10 @@ class Definitions {
   }
 
   Result Finish() {
-    if (Answer alias = AsGenericAlias()) return ResolveResult({alias});
+    if (Answer alias = AsGenericAlias()) {
+      classes_and_defs_.Add(alias);  // for type checkers Json = Annotated[T, ...], and else a class
+      return ResolveResult(std::move(classes_and_defs_));
+    }
     if (equal_ && records_ == 1) return equal_->Twin();
     bool stub_defines = IsAnyInStub(classes_and_defs_);
     bool stub_imports = !stub_defines && IsAnyInStub(imports_);  // or each would rule out the other
@@ -113,8 +116,9 @@ class Definitions {
 
   // Modules define aliases once for type checkers and once otherwise, or for each version of Python.
   bool MayBeAliasOfModule() const {
+    auto is_class = [](const Answer& single) { return single->IsClass(); };
     return !definitions_.empty() && definitions_[0]->scope->IsTopLevelModule() &&
-           std::ranges::any_of(found_, [](const Answer& single) { return single->IsClass(); });
+           (std::ranges::any_of(found_, is_class) || engine_.Typing().IsTypeVar(found_));
   }
 
   bool IsInStub(const Answer& single) const { return engine_.Places().IsPyiLocation(single->loc()); }
