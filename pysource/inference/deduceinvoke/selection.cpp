@@ -60,6 +60,7 @@ MatchCode CCallableSupport::_MatchSingleArg(CArgTextInfo& invoke_arg, _CSingleOv
   // Nothing is known against Any, nor against what has no type.
   if (HoldsAny(types) || (types.empty() && !is_definition)) return kCouldMatches;
   DetailsSet wanted = hint->GetDetailsSet(Store(), ctx);
+  if (wanted.empty() && !hint->type_var_info) return kCouldMatches;  // P.args and Unpack[Options] name no type
   for (const Details& type : Store().GetDetailsSet(types, ctx))
     for (const Details& other : wanted)
       if (MayStandFor(*type, *other, ctx)) return kCouldMatches;
