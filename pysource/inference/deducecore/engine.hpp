@@ -95,6 +95,7 @@ class CDeduceCoreImpl final : public CDeduceCore {
   Result _ResolveUsingLookupName(const Term& term, CInferContext& ctx);
   Result ResolveVisible(const LookupResults& found, const Term& term, CInferContext& ctx);
   bool IsMereValue(const Answer& single);  // an instance or a def, which no hint names; no type variable
+  py::Ref<CScope> ScopeAround(CScope& scope);  // that of the builtins around a module, and nothing around these
   // What the next scope around has under a name that is no mere value there.
   Answers TypesOutside(CScope& scope, const Term& term, CInferContext& ctx);
   Result ResolveFound(const LookupResults& found, const Term& term, CInferContext& ctx);

@@ -91,8 +91,7 @@ class Definitions {
 
   // `str = str` in a module, `form = form` in a class, `len=len` as a default: the name isn't bound here yet.
   void AddOuterNamesake() {
-    py::Ref<CScope> outer = scope_.IsTopLevelModule() ? engine_.Places().GetBuiltinScope() : scope_.Parent();
-    if (outer) found_.Add(engine_.Resolve(outer->ExprIn(name_), ctx_));
+    if (py::Ref<CScope> around = engine_.ScopeAround(scope_)) found_.Add(engine_.Resolve(around->ExprIn(name_), ctx_));
   }
 
   // What a class has as its "return".
@@ -200,21 +199,27 @@ Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext&
 
 // In the hints of a class a name means the type outside, also where the class has a field of that name.
 Result CDeduceCoreImpl::ResolveVisible(const LookupResults& found, const Term& term, CInferContext& ctx) {
-  if (!found.empty() && OnlyDescribesAttribute(found[0]) && !GetIsDef(*found[0].key->for_scope, ctx))
-    if (Answers types = TypesOutside(*found[0].key->for_scope, term, ctx); !types.empty())
-      return ResolveResult(std::move(types));
-  return ResolveFound(found, term, ctx);
+  if (found.empty() || !OnlyDescribesAttribute(found[0])) return ResolveFound(found, term, ctx);
+  CScope& scope = *found[0].key->for_scope;
+  bool is_class = !scope.IsTopLevelModule() && !GetIsDef(scope, ctx);
+  Answers types = is_class ? TypesOutside(scope, term, ctx) : Answers();
+  return types.empty() ? ResolveFound(found, term, ctx) : ResolveResult(std::move(types));
 }
 
 bool CDeduceCoreImpl::IsMereValue(const Answer& single) {
   return (single->IsInstance() || single->IsDef()) && !Typing()._IsSingleTypeVar(single);
 }
 
+py::Ref<CScope> CDeduceCoreImpl::ScopeAround(CScope& scope) {
+  if (!scope.IsTopLevelModule()) return scope.Parent();
+  return Places().IsBuiltinLoc(scope.loc) ? nullptr : Places().GetBuiltinScope();
+}
+
 Answers CDeduceCoreImpl::TypesOutside(CScope& scope, const Term& term, CInferContext& ctx) {
   Answers types;
-  for (py::Ref<CScope> around(&scope); types.empty() && !around->IsTopLevelModule();) {
-    around = around->Parent();
-    types = Resolve(around->ReplaceLoc(term->loc)->ExprIn(term->name), ctx);
+  py::Ref<CScope> around = scope.ReplaceLoc(term->loc);
+  while (types.empty() && (around = ScopeAround(*around))) {
+    types = Resolve(around->ExprIn(term->name), ctx);
     types.RemoveIf([&](const Answer& single) { return IsMereValue(single); });
   }
   return types;

@@ -57,9 +57,14 @@ Result CDeduceCoreImpl::_ResolveGetAttr(const TrailerBase& base, std::string_vie
 Result CDeduceCoreImpl::_ResolveGetItem(const TrailerBase& base, std::string_view part, CScope* subscript_scope,
                                         CInferContext& ctx) {
   if (part == kIterationSubscriptStr) return _ResolveIterItem(base, ctx);
-  if (std::optional<Answers> specialized =
-          Typing().ResolveTypingGetItem(base.result.For("resolved").resolved, part, subscript_scope, ctx))
-    return ResolveResult(std::move(*specialized));
+  const Answers& subscripted = base.result.For("resolved").resolved;
+  std::optional<Answers> specialized = Typing().ResolveTypingGetItem(subscripted, part, subscript_scope, ctx);
+  // Nothing subscripts a def: above `def list()`, `Cats = list[Cat]` is of the type outside.
+  if (specialized && specialized->empty() && base.term &&
+      std::ranges::any_of(subscripted, &CSingleResolvedInfo::IsDef))
+    if (Answers types = TypesOutside(*base.term->scope, base.term, ctx); !types.empty())
+      return _ResolveGetItem({ResolveResult(std::move(types))}, part, subscript_scope, ctx);
+  if (specialized) return ResolveResult(std::move(*specialized));
 
   SpecialCased special = SpecialCases().ResolveGetItem(TypingReplaced(base, ctx), part, ctx);
   Answers found = std::move(special.answer).value_or(Answers());

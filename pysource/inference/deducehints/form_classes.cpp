@@ -103,8 +103,12 @@ Answers CTypingGenericSupport::BoolClass() {
   return builtins ? Answers{CreateSingleResolvedForClass(builtins, BuiltinTypeNames().kBoolClass)} : Answers();
 }
 
-// Where a type is expected, a string names one.
+// Where a type is expected, a string names one, and a def hides the one that is meant: Optional[list] beside def list().
 Answers CTypingGenericSupport::ResolveAsType(const Term& term, CInferContext& ctx) {
   Term type = WithoutQuotes(term);
-  return type->name.empty() ? Answers() : Engine().Resolve(type, ctx);
+  if (type->name.empty()) return {};
+  Answers named = Engine().Resolve(type, ctx);
+  bool is_hidden = std::ranges::any_of(
+      named, [&](const Answer& single) { return single->IsDef() && SpecialFormOf(single) == SpecialForm::kNone; });
+  return is_hidden ? GetTypeOfResolved(Engine().ResolveHint(type, ctx), ctx) : named;
 }

@@ -28,7 +28,7 @@ _CHintInfo& CCallableSupport::Resolved(_CHintInfo& hint, CInferContext& ctx) {
   if (std::exchange(hint.is_from_python, false)) Interpret(hint);
   if (hint.is_resolved) return hint;
   SubContext sub(ctx);
-  Answers resolved = hint.term.For("name").name.empty() ? Answers() : Engine().Resolve(hint.term, sub);
+  Answers resolved = hint.term.For("name").name.empty() ? Answers() : Typing().ResolveAsType(hint.term, sub);
   if (hint.is_resolved) return hint;  // by a call that the hint itself holds
   hint.resolved = std::move(resolved);
   hint.is_slice = _AnyBuiltinSliceInResolved(*hint.resolved, /*find_class=*/true, /*find_instance=*/false);
