@@ -1,4 +1,6 @@
 import pickle
+import subprocess
+import sys
 import time
 
 import pytest
@@ -72,6 +74,20 @@ def test_a_merge_is_incomplete_if_any_part_is_and_exists_if_any_part_does():
     blockfacts.MergeBlockFactsSeq(target, [], [None, method])
     assert (target.does_not_exist, target.incomplete, target.type_equivs) == (False, True, {})
     assert target.merged_keys == {target.key, method.key}
+
+
+def test_none_among_merged_records_is_refused_or_skipped():
+    program = """if 1:
+        from pysource.blockfacts import BlockFactsKey, CBlockFacts, MergeBlockFactsSeq
+        from pysource.namefacts import Scope
+        from vexabase import location
+        scope = Scope(location.CreateFromUrl("file:/p/m.py"), "A")
+        one, two, three = (CBlockFacts(BlockFactsKey(scope, name, scope), b"", 5.0, False) for name in (":1", ":2", ":3"))
+        print(*sorted(key.scan_name for key in MergeBlockFactsSeq(one, [None, two], [None, three]).merged_keys))"""
+    refused, skipped = (subprocess.run([sys.executable, *options, "-c", program], capture_output=True, text=True)
+                        for options in ((), ("-O",)))
+    assert refused.stderr.strip().endswith("AssertionError")
+    assert skipped.stdout == ":1 :2 :3\n"
 
 
 def test_an_attribute_that_many_methods_set_is_sorted_once():

@@ -142,11 +142,14 @@ def test_a_failed_write_leaves_nothing_for_the_next(serializer):
 
 def test_dependencies_name_files_by_their_ids(serializer):
     scopes = {scope(B, "b|0|.c|0|"), scope(B, ""), scope(C, "c|0|")}
-    data = serializer.SerializeDepends(A, 1, scopes, {B: 5e-324}, frozenset({(A, "c|0|.", None)}), IDS.get)
+    imports = frozenset({(A, "c|0|.", None)})
+    data = serializer.SerializeDepends(A, 1, scopes, {B: 5e-324}, imports, IDS.get)
     assert data == (b"\x84\x84c|0|\x80\x84b|0|\x81."  # tokens
                     b"\x82" b"\x89\x80\x81\x81" b"\x8a\x81\x82\x83\x84\x86\x81"  # files
                     b"\x81" b"\x81\x80\x87\x80")  # imports
-    assert serializer.DeserializeDepends(A, 1, data, FILES.get) == (scopes, {B: 5e-324, C: 0.0}, {(A, "c|0|.", None)})
+    for form in (list, tuple, iter):
+        assert serializer.SerializeDepends(A, 1, form(scopes), {B: 5e-324}, imports, IDS.get) == data
+    assert serializer.DeserializeDepends(A, 1, data, FILES.get) == (scopes, {B: 5e-324, C: 0.0}, imports)
     assert serializer.SerializeDepends(A, 1, None, {B: 5.0}, frozenset(), None) == b""
     assert serializer.DeserializeDepends(A, 1, b"", None) == (None, None, None)
     for damaged in (data[:-1], data.replace(b"c|0|", b"?   ")):

@@ -5,6 +5,7 @@ import pytest
 from probe import Probe
 
 from pysource import deducecursors as dc, namefacts as nf
+from vexabase import location
 
 SOURCE = """\
 from colors import *
@@ -67,6 +68,12 @@ def test_a_filter_refuses_a_record_before_its_place_or_condition_is_looked_at():
     only_classes = nf.CKindFilter(nf.kClassPrefix)
     records = b":B:I(x) :df|0|();:cA|0|();plain"
     assert list(dc.CInfoBytesIter(records, None, None, None, only_classes)) == [(None, None, b":cA|0|()")]
+
+
+def test_records_that_name_their_file_need_no_engine():
+    loc = location.CreateFromUrl("file:/p/shapes.py")
+    record = nf.PrefixWithLocationAndScope(b":cShape|0|()", loc, "a|0|")
+    assert list(dc.CInfoBytesIter(record, None, None, None)) == [(loc, "a|0|", b":cShape|0|()")]
 
 
 def test_a_function_of_the_source_is_the_class_that_its_stub_declares(probe):

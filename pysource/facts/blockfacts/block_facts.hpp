@@ -156,7 +156,7 @@ class CBlockFacts final : public py::Instance {
   static std::vector<String> DomainWords(const RecordsByName& domains, const String& symbol);
 };
 
-// Merges the others whole into the primary record, and of the last ones the instance names.
+// Merges the others whole into the primary record, and of the last ones the instance names. Absent ones are skipped.
 void MergeBlockFactsSeq(CBlockFacts& primary_info, std::span<const Facts> other_info_seq,
                         std::span<const Facts> inst_info_seq);
 

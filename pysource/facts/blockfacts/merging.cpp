@@ -151,8 +151,10 @@ void CBlockFacts::Merge(std::span<const Facts> whole, std::span<const Facts> onl
     }
     if (source._inst_domains) JoinByName(MadeIfAbsent(_inst_domains), source._inst_domains);
   };
-  for (const Facts& source : whole) merge(*source, false);
-  for (const Facts& source : only_instances) merge(*source, true);
+  for (const Facts& source : whole)
+    if (source) merge(*source, false);
+  for (const Facts& source : only_instances)
+    if (source) merge(*source, true);
   names.Finish();
   inst_names.Finish();
 }
@@ -161,13 +163,12 @@ void MergeBlockFactsSeq(CBlockFacts& primary_info, std::span<const Facts> other_
                         std::span<const Facts> inst_info_seq) {
   if (other_info_seq.empty() && inst_info_seq.empty()) return;
   py::Assert(std::ranges::all_of(other_info_seq, &Facts::operator bool));
-  std::vector<Facts> instances;
-  std::ranges::copy_if(inst_info_seq, back_inserter(instances), &Facts::operator bool);
-  primary_info.Merge(other_info_seq, instances);
+  primary_info.Merge(other_info_seq, inst_info_seq);
 
   std::vector<FactsKey> keys = {primary_info.key};
-  for (std::span<const Facts> merged : {other_info_seq, std::span<const Facts>(instances)})
-    for (const Facts& info : merged) keys.push_back(info->key);
+  for (std::span<const Facts> merged : {other_info_seq, inst_info_seq})
+    for (const Facts& info : merged)
+      if (info) keys.push_back(info->key);
   primary_info.merged_keys = LeaveToReferenceCount(py::SetOf<FactsKey>::Frozen(keys));
 
   if (other_info_seq.size() + inst_info_seq.size() > 20 &&

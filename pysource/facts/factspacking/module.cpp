@@ -42,9 +42,10 @@ InfoBytes EncodeTokenTable(Serializer& serializer, py::Ref<CPerFileTokens> token
 // ---- dependencies
 
 InfoBytes SerializeDepends(Serializer& serializer, Location for_loc, unsigned long long for_file_id,
-                           py::SetOf<py::Ref<CScope>> scopes_seen, py::Object dep_mtimes,
-                           py::FrozenSet resolved_imports, py::Object get_file_id_func, py::Object file_id_cache) {
-  return serializer.SerializeDepends(for_loc, for_file_id, scopes_seen, dep_mtimes,
+                           py::Object scopes_seen, py::Object dep_mtimes, py::FrozenSet resolved_imports,
+                           py::Object get_file_id_func, py::Object file_id_cache) {
+  if (!scopes_seen.IsNone()) scopes_seen = py::Object::Take(PyFrozenSet_New(scopes_seen.get()));  // of any iterable
+  return serializer.SerializeDepends(for_loc, for_file_id, py::SetOf<py::Ref<CScope>>(scopes_seen), dep_mtimes,
                                      py::SetOf<ResolvedImport>(py::Object::Share(resolved_imports)),
                                      {get_file_id_func, file_id_cache});
 }

@@ -95,7 +95,9 @@ void CInfoBytesIter::FindPlace(const Prefixes& prefixes) {
   else if (prefixes.module) current_.scope_name = ModuleScopeName();
   else current_.scope_name = default_scope ? default_scope->name : ScopeName();
 
-  if (!prefixes.url.empty()) current_.loc = Engine().Places().LocationOfUrl(InfoBytes(prefixes.url));
+  CPlaceStash* places = _fEngine ? _fEngine->_fLocCache.native() : nullptr;  // it remembers the locations of URLs
+  if (!prefixes.url.empty())
+    current_.loc = places ? places->LocationOfUrl(InfoBytes(prefixes.url)) : CreateFromUrl(prefixes.url);
   else if (prefixes.module == kBuiltinModuleKind) current_.loc = Engine().Places().GetBuiltinLoc();
   else if (prefixes.module == kTypingModuleKind) current_.loc = Engine().Places().GetTypingLoc();
   else current_.loc = default_scope ? default_scope->loc : Location();
