@@ -64,6 +64,7 @@ void BindArguments(const char* function, const Arg* args, size_t count, PyObject
   Object further;
   for (Py_ssize_t k = 0, n = names ? PyTuple_GET_SIZE(names) : 0; k < n; ++k) {
     PyObject* keyword = PyTuple_GET_ITEM(names, k);
+    if (!PyUnicode_Check(keyword)) Raise(PyExc_TypeError, "%.200s() keywords must be strings", function);
     size_t j = 0;
     while (j < count && !PyUnicode_EqualToUTF8(keyword, args[j].name)) ++j;
     if (j < count) {
@@ -190,7 +191,8 @@ PyTypeObject* TypeParts::Build(int size, PyTypeObject*& place,
 }
 
 bool TakesArguments(PyTypeObject* t, PyObject* args, PyObject* keywords) {
-  if (t->tp_init != PyBaseObject_Type.tp_init || (!PyTuple_GET_SIZE(args) && !keywords)) return true;
+  Py_ssize_t given = PyTuple_GET_SIZE(args) + (keywords ? PyDict_GET_SIZE(keywords) : 0);
+  if (t->tp_init != PyBaseObject_Type.tp_init || !given) return true;
   PyErr_Format(PyExc_TypeError, "%.200s() takes no arguments", t->tp_name);
   return false;
 }

@@ -18,6 +18,7 @@ from vexabase.destroyable import CDestroyable
     (lambda: textkit.AdjustPosArg(pos=1), "AdjustPosArg() takes exactly 2 positional arguments (1 given)"),
     (lambda: textkit.OrdAt("a", i=0, j=1), "OrdAt() got an unexpected keyword argument 'j'"),
     (lambda: textkit.OrdAt("a", 0, s="b"), "OrdAt() got multiple values for keyword argument 's'"),
+    (lambda: CDestroyable(**{5: 1}), "__init__() keywords must be strings"),
     (lambda: textkit.OrdAt("a", "b"), "'str' object cannot be interpreted as an integer"),
     (lambda: textkit.BytesFindByte("a", 0), "Argument 'b' has incorrect type (expected bytes, got str)"),
     (lambda: octetstream.ReleaseWritableOctetStream(5),
@@ -36,6 +37,7 @@ def test_wrong_use_is_a_type_error(call, text):
 
 def test_defaults_and_keywords():
     assert textkit.AsStr("abcd", end=3) == textkit.AsStr(s="abcd", start=0, end=3) == textkit.AsStr("abcd", 0, 3) == "abc"
+    assert not octetstream.CWritableOctetStream(*[], **{}).ToBytes()  # what hands on all that it gets may hand on nothing
 
 
 class Overriding(CDestroyable):
