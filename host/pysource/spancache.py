@@ -20,6 +20,11 @@ class CStmtSpanCache(filespancache.CFileStmtSpanCache):
     def fRows(self):
         return self.fText.split("\n")
 
+    @functools.cached_property
+    def _fCutLines(self):
+        """Those that ended only because of what followed."""
+        return [line for line in self._fLogicalList if line.fIncomplete]
+
     def Replace(self, text):
         """Makes the lines those of a buffer's text, and gives the CDelta. The new lines have no scope names yet."""
         old_text, old_rows = self.fText, self.fRows
@@ -35,6 +40,9 @@ class CStmtSpanCache(filespancache.CFileStmtSpanCache):
             first -= 1
         first = _IncludeDoubtfulSignature(lines, first)
         start = min(head, lines[first].fFirstLine) if first < len(lines) else head
+        for line in self._fCutLines:  # an f-string in which a field is typed reaches to its quotes, however far below
+            if line.fFirstLine < start and self._Read(line.fFirstLine, 1)[0].fLineCount != line.fLineCount:
+                first, start = self._IndexForLineno(line.fFirstLine), line.fFirstLine
         added, behind, stop = self._Reread(first, start, end, shift)
 
         removed = lines[first:behind]
@@ -43,6 +51,8 @@ class CStmtSpanCache(filespancache.CFileStmtSpanCache):
         for line in removed:  # the change finder looks for what stands in their place now
             line.SetLineRange(stop, line.fLineCount)
         lines[first:behind] = added
+        gone = set(removed)
+        self._fCutLines = [line for line in self._fCutLines if line not in gone] + [line for line in added if line.fIncomplete]
         return CDelta(added, removed, first, head if head < end else -1)
 
     def _Reread(self, index, row, end, shift):

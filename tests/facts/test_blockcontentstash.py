@@ -77,7 +77,8 @@ def test_an_edit_reports_what_it_touched_and_no_more(old, new, contents, classes
 
 def test_after_any_edits_names_and_bodies_are_those_of_a_fresh_reading():
     chance = random.Random(2)
-    kinds = ["def f():", "def f():", "class f:", "class A: pass", "if x:", "x = 1", "# c", "# c", "", '"""', "y = (", ")", "z = \\"]
+    kinds = ["def f():", "def f():", "class f:", "class A: pass", "if x:", "x = 1", "# c", "# c", "", '"""', 'f"""{a.', "y = (",
+             ")", "z = \\"]
 
     def some_rows(most):
         return ["    " * chance.randint(0, 3) + chance.choice(kinds) for _ in range(chance.randint(0, most))]

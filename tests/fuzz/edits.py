@@ -11,7 +11,7 @@ from pysource.workspace import CWorkspace
 
 ROWS = ["def f(self, a):", "async def f(a, *b):  # type: (int, *str) -> int", "class A:", "class A(B):  # why", "@property",
         "@staticmethod", "@classmethod", "# a comment", "# type: (int) -> str", "", "self.x = 1", "x = 'a'", "global x",
-        "if x:", "else:", "return x", '"""', "x = [", "]", "y = x + \\", "def broken(a,", "import os"]
+        "if x:", "else:", "return x", '"""', "x = [", "]", "y = x + \\", "def broken(a,", "import os", 'x = f"""{self.']
 PAUSES = [0, 0, 1, 1, 50, 50, 50, "ask", "ask", "save"]
 
 

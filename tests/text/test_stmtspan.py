@@ -52,7 +52,6 @@ def hints(text):
     # an f-string being typed: its text and format specs end with the row unless the line break is escaped; its fields are code
     ("f(f'a\nb\n", ["f(f'a\n", "b\n"]),
     ("f'{a:%H:{b:>\r\n(c\n)", ["f'{a:%H:{b:>\r\n", "(c\n)"]),
-    ("f'''{f'{a}\n}'''\nb\n", ["f'''{f'{a}\n", "}'''\nb\n"]),
     ("f'a\\\nb{c:\\\n}'\nd\n", ["f'a\\\nb{c:\\\n}'\n", "d\n"]),
     ("f'''{a:\n}'''\nb\n", ["f'''{a:\n}'''\n", "b\n"]),
     ("f(f'{a.\nb\nreturn c\n", ["f(f'{a.\nb\n", "return c\n"]),
@@ -64,6 +63,26 @@ def test_logical_lines(text, expected):
     lines = read(text)
     assert [line.fLineText for line in lines] == expected
     assert [line.fLineText for line in stmtspan.LogicalsForText(text)] == expected
+
+
+@pytest.mark.parametrize("line", [
+    'f"""{"""\n',
+    'f(f"""{a} {b.\nfrom users {c}\ntotal: 3\n""",\n  d)\n',
+    'x = [f"""{a.b(c["\nimport\n""" for a in b]\r\n',
+    "t'''{a # it's\n\"\"\" it's } {\n\\''' {c\n\\\\''' \\\n  + d\n",
+    "Rf'''{a:{f'{b\nif c\n''' + f'''{d\nreturn\n'''\n",
+    # closed, with such quotes in a field
+    'f"""{"""a\nimport\n""" + \'"""\'}"""\n',
+])
+def test_a_triple_quoted_fstring_reaches_to_its_quotes_while_a_field_is_typed(line):
+    assert [found.fLineText for found in read(line + "a\n")] == [line, "a\n"]
+
+
+@pytest.mark.parametrize("below", [
+    ['def f():\n', '  """\n  A\n  """\n'], ['import a\n', 'x = rf"""\na\n"""\n'], ['import a\n', 'f("""a\n""")\n'], ['return a\n'],
+])
+def test_one_without_closing_quotes_ends_before_the_next_statement(below):
+    assert [line.fLineText for line in read("".join(['x = f"""{a.\n', *below]))] == ['x = f"""{a.\n', *below]
 
 
 def test_line_numbers_indentation_and_positions():

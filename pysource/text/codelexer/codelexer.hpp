@@ -151,6 +151,9 @@ Py_ssize_t _ScanStringPrefix(const char* buf, Py_ssize_t pos, Py_ssize_t end);
 // The same, noted in a nesting state: gives the position of the string's body, or -1 and leaves the state alone.
 Py_ssize_t FindStringState(const char* buf, Py_ssize_t pos, Py_ssize_t end, NestingState& state);
 
+// An odd number of backslashes right before pos takes away its meaning.
+bool IsEscapedAt(const char* buf, Py_ssize_t start, Py_ssize_t pos);
+
 // Where the token at start ends, blanks before it skipped; for an f-string the end of the whole, unless split. In the
 // units of s: characters of a str, bytes of a bytes object.
 Py_ssize_t GetTokenEnd(PyObject* s, Py_ssize_t start, bool split_fstrings);

@@ -33,8 +33,7 @@ Py_ssize_t FindStringState(const char* buf, Py_ssize_t pos, Py_ssize_t end, Nest
   return found >> 3;
 }
 
-// An odd number of backslashes right before pos takes away its meaning.
-static bool IsEscapedAt(const char* buf, Py_ssize_t start, Py_ssize_t pos) {
+bool IsEscapedAt(const char* buf, Py_ssize_t start, Py_ssize_t pos) {
   Py_ssize_t first = pos;
   while (first > start && buf[first - 1] == '\\') --first;
   return (pos - first) & 1;

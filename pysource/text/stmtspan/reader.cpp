@@ -36,24 +36,31 @@ void MakeReaderConstants() {
 // ---- physical lines
 
 std::string_view _CReadState::NextLine() {
-  if (fIsPushedBack) {
-    fIsPushedBack = false;
-    return fLine;
-  }
-  if (fReadline) {
+  std::string_view line;
+  if (!fPushedBack.empty()) {
+    fPushedBackLine = std::move(fPushedBack.back());
+    fPushedBack.pop_back();
+    line = fPushedBackLine;
+  } else if (fReadline) {
     fLineOwner = py::Call(fReadline.get());
     if (fLineOwner.IsNone()) py::Raise(PyExc_TypeError, "readline must return a bytes instance");
     if (!PyBytes_CheckExact(fLineOwner.get())) RaiseExpected("bytes", fLineOwner.get());
-    fLine = py::ViewBytes(fLineOwner.get());
+    line = py::ViewBytes(fLineOwner.get());
   } else {
     size_t line_break = fText.find('\n');
-    fLine = fText.substr(0, line_break == fText.npos ? line_break : line_break + 1);
-    fText.remove_prefix(fLine.size());
+    line = fText.substr(0, line_break == fText.npos ? line_break : line_break + 1);
+    fText.remove_prefix(line.size());
   }
-  fAtEof = fLine.empty();
-  if (fLine.find('\0') != fLine.npos)
+  fAtEof = line.empty();
+  if (line.find('\0') != line.npos)
     py::Raise(PyExc_ValueError, "Binary data encountered at lineno %zd while tokenizing", fLineno);
-  return fLine;
+  return line;
+}
+
+void _CReadState::PushBackLine(std::string_view line) {
+  fPushedBack.emplace_back(line);
+  fAtEof = false;
+  --fLineno;
 }
 
 // ---- the logical line being read
@@ -64,74 +71,88 @@ void _CTokenizeContext::Reset() {
   fRowStarts.clear();
   fToks.clear();
   fTabsInIndent = fSpacesInIndent = fTokComplete = false;
-  fNestingCount = fFstringNestingCount = 0;
+  fOpen = {};
   fTokId = kTokenId_ENDMARKER;
   fTokStartPos = -1;
 }
 
-int _CTokenizeContext::TokenizeUntilEndOfLine(std::string_view line, bool first_line) {
-  const Py_ssize_t start = fText.size();
-  fRowStarts.push_back(start);
-  fText += line;
-  fTokenizer.SetSourceBuf(fText.data(), fText.size());
-  fTokenizer.SetRegion(start, fText.size(), start);
-  int indent = -1;
-  for (fTokenizer.Next(); !fTokenizer.fDone; fTokenizer.Next()) {
-    fTokComplete = fTokenizer.fComplete;
-    fTokId = fTokenizer.fTokenId;
-    fTokStartPos = fTokenizer.fStartPos;
-    if (first_line && indent == -1) indent = MeasureIndent(line.substr(0, fTokStartPos));
-    if (fTokComplete && fTokId != kTokenId_NEWLINE)
-      AppendToken({fTokStartPos, fTokenizer.fEndPos, fTokId, fTokId == kTokenId_ERRORTOKEN});
-  }
-  return indent;
-}
-
-int _CTokenizeContext::MeasureIndent(std::string_view blanks) {
+int _CTokenizeContext::MeasureIndent(std::string_view line) {
   constexpr int tab_size = 8;
   int width = 0;
-  for (char c : blanks) {
+  for (char c : line) {
     if (c == ' ') {
       fSpacesInIndent = true;
       ++width;
     } else if (c == '\t') {
       fTabsInIndent = true;
       width = (width / tab_size + 1) * tab_size;
+    } else if (c != '\v' && c != '\f') {
+      return width;
     }
   }
-  return width;
+  return -1;
+}
+
+void _CTokenizeContext::AppendLine(std::string_view line) {
+  fRowStarts.push_back(fText.size());
+  fText += line;
+}
+
+void _CTokenizeContext::TokenizeUntilEndOfLine(std::string_view line) {
+  AppendLine(line);
+  Tokenize(fRowStarts.back());
+}
+
+void _CTokenizeContext::Tokenize(size_t start) {
+  constexpr int most_left = 20;  // f-strings in a row, the rest of which is read again behind each
+  for (int left = 0;; ++left) {
+    fTokenizer.SetSourceBuf(fText.data(), fText.size());
+    fTokenizer.SetRegion(start, fText.size(), start);
+    for (fTokenizer.Next(); !fTokenizer.fDone; fTokenizer.Next()) {
+      fTokComplete = fTokenizer.fComplete;
+      fTokId = fTokenizer.fTokenId;
+      fTokStartPos = fTokenizer.fStartPos;
+      if (fTokComplete && fTokId != kTokenId_NEWLINE)
+        AppendToken({fTokStartPos, fTokenizer.fEndPos, fTokId, fTokId == kTokenId_ERRORTOKEN});
+    }
+    if (!fTokenizer.InFstringField() || !fOpen.triple_quote || left == most_left) return;
+    const size_t quotes = FindClosingQuotes(std::max(start, fOpen.field_start));
+    if (quotes == fText.npos || BeginsString(quotes)) return;
+    start = LeaveFstring(quotes);
+  }
 }
 
 void _CTokenizeContext::AppendToken(Token token) {
   fToks.push_back(token);
-  UpdateNestingCounts(token, 1);
-}
-
-void _CTokenizeContext::UpdateNestingCounts(const Token& token, int step) {
   switch (token.id) {
+    case kTokenId_LBRACE:
+      if (fTokenizer.NestingDepth() == 1 && fTokenizer.Nesting().AtFieldTop()) {
+        const NestingState& fstring = fTokenizer.fNestingStack[0];
+        fOpen.triple_quote = fstring.fIsTriple ? fstring.fQuoteChar : 0;
+        fOpen.field_start = token.start;
+        fOpen.brackets_around = fOpen.brackets;
+      }
+      [[fallthrough]];
     case kTokenId_LPAR:
     case kTokenId_LSQB:
-    case kTokenId_LBRACE:
-      fNestingCount += step;
+      ++fOpen.brackets;
       break;
     case kTokenId_RPAR:
     case kTokenId_RSQB:
     case kTokenId_RBRACE:
-      fNestingCount -= step;
+      --fOpen.brackets;
       break;
     case kTokenId_FSTRING_START:
-      fFstringNestingCount += step;
+      if (fOpen.fstrings++ == 0) fOpen.triple_quote = 0;
       break;
     case kTokenId_FSTRING_END:
-      fFstringNestingCount -= step;
+      --fOpen.fstrings;
       break;
   }
 }
 
-// Gives back the physical line that was read last.
-void _CTokenizeContext::RemoveLastLine(size_t first_tok) {
-  for (size_t i = first_tok; i < fToks.size(); ++i) UpdateNestingCounts(fToks[i], -1);
-  fToks.resize(first_tok);
+void _CTokenizeContext::PushBackLastLine(_CReadState& read_state) {
+  read_state.PushBackLine(std::string_view(fText).substr(fRowStarts.back()));
   fText.resize(fRowStarts.back());
   fRowStarts.pop_back();
 }
@@ -139,7 +160,7 @@ void _CTokenizeContext::RemoveLastLine(size_t first_tok) {
 bool _CTokenizeContext::IsTokenListComplete() const {
   if (fToks.empty()) return true;
   if (fToks.back().id == kTokenId_BACKSLASH && fToks.back().start >= fRowStarts.back()) return false;
-  return fNestingCount <= 0 && fFstringNestingCount <= 0;
+  return fOpen.brackets <= 0 && fOpen.fstrings <= 0;
 }
 
 // Whether the text or a format spec of a single-quoted f-string is open behind a line break, which it can't hold: the
@@ -149,8 +170,69 @@ bool _CTokenizeContext::IsFstringBroken() const {
   if (!fstring->fIsFstring && !fstring->fInFormatSpec) return false;
   for (size_t i = fTokenizer.fNestingStack.size(); !fstring->fIsFstring && i > 0;)
     fstring = &fTokenizer.fNestingStack[--i];
-  const size_t last = fText.find_last_not_of("\r\n"), end = fText.find_last_not_of('\\', last);
-  return !fstring->fIsTriple && (last - end) % 2 == 0;
+  return !fstring->fIsTriple && !IsEscapedAt(fText.data(), 0, fText.find_last_not_of("\r\n") + 1);
+}
+
+// ---- while a field of a triple-quoted f-string is typed
+//
+// What follows the open field seems to be code, and the closing quotes those of a string in it. So they are sought in
+// the text, whatever tokens it gives, and the line goes on behind them.
+
+size_t _CTokenizeContext::FindClosingQuotes(size_t start) const {
+  const std::string quotes(3, fOpen.triple_quote);
+  size_t found = fText.find(quotes, start);
+  while (found != fText.npos && IsEscapedAt(fText.data(), start, found)) found = fText.find(quotes, found + 1);
+  return found;
+}
+
+// Whether the quotes rather begin a string: the next one of the file, when the f-string has no closing quotes yet, or
+// one in the field. Either mistake takes code for text and text for code down to the file's end. What stands on both
+// sides tells nearly all strings' beginnings from their ends. In doubt it is the f-string's end: fields are typed into
+// templates that exist, and editors add closing quotes.
+bool _CTokenizeContext::BeginsString(size_t quotes) const {
+  const std::string_view text = fText;
+  const size_t next = std::min(text.find_first_not_of(" \t\v\f", quotes + 3), text.size());
+  const std::string_view behind = text.substr(next);
+  if (!behind.empty() && !IsAsciiSpace(behind[0])) {
+    if (std::string_view(")]},.%+#").find(behind[0]) != behind.npos) return false;
+    const bool goes_on = behind.starts_with("for ") || behind.starts_with("if ") || behind.starts_with('\\');
+    return !goes_on || next == quotes + 3;
+  }
+  const size_t before = text.find_last_not_of(" \t\v\f\r\n", quotes - 1);
+  if (before < text.find('\n', fOpen.field_start)) return false;  // it is being typed and tells nothing
+  if (std::string_view(":=(").find(text[before]) != text.npos) return true;
+  size_t prefix = quotes;
+  while (Py_ISALNUM(text[prefix - 1])) --prefix;
+  return prefix < quotes && _ScanStringPrefix(text.data(), prefix, text.size()) != -1;
+}
+
+// Gives the position behind the quotes, where code goes on.
+size_t _CTokenizeContext::LeaveFstring(size_t quotes) {
+  while (size_t(fToks.back().end) > quotes) fToks.pop_back();
+  const Py_ssize_t start = quotes, end = start + 3;
+  fToks.push_back({start, end, kTokenId_ERRORTOKEN, true});
+  fTokComplete = true;
+  fOpen = {.brackets = fOpen.brackets_around};
+  fTokenizer.InitWith(Py_None);
+  return end;
+}
+
+// Takes the physical lines up to the closing quotes; none when these don't stand further down.
+bool _CTokenizeContext::ReadToClosingQuotes(_CReadState& read_state) {
+  if (!fOpen.fstrings || !fOpen.triple_quote) return false;
+  const size_t first_row = fRowStarts.size();
+  size_t quotes;
+  do {
+    AppendLine(read_state.NextLine());
+    ++read_state.fLineno;
+    quotes = FindClosingQuotes(fRowStarts.back());
+  } while (quotes == fText.npos && !read_state.fAtEof);
+  if (quotes != fText.npos && !BeginsString(quotes)) {
+    Tokenize(LeaveFstring(quotes));
+    return true;
+  }
+  while (fRowStarts.size() > first_row) PushBackLastLine(read_state);
+  return false;
 }
 
 py::Object _CTokenizeContext::TokenStr(const Token& token) const {
@@ -214,22 +296,28 @@ py::Ref<CStmtSpan> CStmtSpanParser::_ReadStmtSpan(_CReadState& read_state, _CTok
   LineData data;
   data.start_line = read_state.fLineno;
   ctx.Reset();
-  data.indent = ctx.TokenizeUntilEndOfLine(read_state.NextLine(), true);
+  std::string_view line = read_state.NextLine();
+  data.indent = ctx.MeasureIndent(line);
+  ctx.TokenizeUntilEndOfLine(line);
   ++read_state.fLineno;
   bool is_complete = ctx.fTokComplete && ctx.IsTokenListComplete(), is_cut = false;
-  while (!is_complete && !read_state.fAtEof && !ctx.IsFstringBroken()) {
-    const size_t first_tok = ctx.fToks.size();
-    const Py_ssize_t nesting_before = ctx.fNestingCount;
-    const std::string_view line = read_state.NextLine();
-    if (read_state.fAtEof) break;
-    ctx.TokenizeUntilEndOfLine(line, false);
-    if (ctx.fToks.size() > first_tok && ctx.IsStartKeyword(first_tok, nesting_before)) {
-      ctx.RemoveLastLine(first_tok);
-      read_state.PushBackLine();
-      is_cut = true;
-      break;
+  while (!is_complete && !read_state.fAtEof) {
+    is_cut = ctx.IsFstringBroken();
+    if (!is_cut) {
+      const size_t first_tok = ctx.fToks.size();
+      const _CTokenizeContext::Open open_before = ctx.fOpen;
+      line = read_state.NextLine();
+      if (read_state.fAtEof) break;
+      ctx.TokenizeUntilEndOfLine(line);
+      ++read_state.fLineno;
+      is_cut = ctx.fToks.size() > first_tok && ctx.IsStartKeyword(first_tok, open_before.brackets);
+      if (is_cut) {
+        ctx.fToks.resize(first_tok);
+        ctx.fOpen = open_before;
+        ctx.PushBackLastLine(read_state);
+      }
     }
-    ++read_state.fLineno;
+    if (is_cut && !ctx.ReadToClosingQuotes(read_state)) break;
     is_complete = ctx.fTokComplete && ctx.IsTokenListComplete();
   }
   if (!is_cut && !ctx.fTokComplete && ctx.fTokStartPos != -1)  // the input ended within a string

@@ -22,12 +22,12 @@ class _CReadState final : public py::Instance {
   PY_COLLECTED(py::Instance, fReadline)
 
   std::string_view NextLine();  // valid until the next call; empty at the end
-  void PushBackLine() { fIsPushedBack = true; }
+  void PushBackLine(std::string_view line);
 
  private:
-  std::string_view fLine;
   py::Object fLineOwner;
-  bool fIsPushedBack = false;
+  std::vector<std::string> fPushedBack;  // the next one last
+  std::string fPushedBackLine;           // the one that was given again
 };
 
 // The logical line being read: its text so far, its tokens, and what is open in it.
@@ -39,26 +39,37 @@ class _CTokenizeContext final : public py::Instance {
     bool is_error;
   };
 
+  // What is open behind the last token.
+  struct Open {
+    Py_ssize_t brackets = 0;
+    Py_ssize_t fstrings = 0;
+    // Of the outermost f-string, once it has a field:
+    char triple_quote = 0;           // 0 unless it is triple-quoted
+    size_t field_start = 0;          // of its last field, in fText
+    Py_ssize_t brackets_around = 0;  // open before that field
+  };
+
   CCodeLexer fTokenizer;
   std::string fText;
   std::vector<Py_ssize_t> fRowStarts;  // where its physical lines begin
   std::vector<Token> fToks;
   bool fTabsInIndent = false;
   bool fSpacesInIndent = false;
-  Py_ssize_t fNestingCount = 0;
-  Py_ssize_t fFstringNestingCount = 0;
+  Open fOpen;
   bool fTokComplete = false;  // of the token that the lexer reported last
   int fTokId = kTokenId_ENDMARKER;
   Py_ssize_t fTokStartPos = -1;
 
   void Reset();
-  int TokenizeUntilEndOfLine(std::string_view line, bool first_line);  // the indentation, -1 without a token
+  int MeasureIndent(std::string_view line);  // -1 for a blank one
+  void TokenizeUntilEndOfLine(std::string_view line);
   void AppendToken(Token token);
   bool IsTokenListComplete() const;
   bool IsFstringBroken() const;
   bool IsStartKeyword(size_t i, Py_ssize_t nesting_before) const;  // of a physical line's first token
   bool HasBlankBehindColon(size_t i) const;
-  void RemoveLastLine(size_t first_tok);
+  void PushBackLastLine(_CReadState& read_state);
+  bool ReadToClosingQuotes(_CReadState& read_state);
   py::Object TokenStr(const Token& token) const;
 
  private:
@@ -66,8 +77,11 @@ class _CTokenizeContext final : public py::Instance {
     return {fText.data() + token.start, size_t(token.end - token.start)};
   }
   bool TokenInRange(std::string_view text, size_t first, size_t end) const;
-  int MeasureIndent(std::string_view blanks);
-  void UpdateNestingCounts(const Token& token, int step);
+  void AppendLine(std::string_view line);
+  void Tokenize(size_t start);
+  size_t FindClosingQuotes(size_t start) const;
+  bool BeginsString(size_t quotes) const;
+  size_t LeaveFstring(size_t quotes);
 };
 
 class CStmtSpanParser final : public py::Instance {
