@@ -68,6 +68,7 @@ class CFactVault(CDestroyable):
     fProjectLoc = None
 
     def __init__(self, path, mgr):
+        from pysource import blockreader  # it imports this module in turn
         super().__init__(("external-db-contents-changed",))
         if path is None:
             path = factfile.GetDefaultPath(mgr.fPyConfig)
@@ -81,12 +82,15 @@ class CFactVault(CDestroyable):
         self._fOutdated = set()  # the locations whose views another has left behind
         self._fDeletions = []  # keys; they wait for the lock
         self.fReadings = readings.CReadings(self, mgr)
+        blockreader.SetReadingsListener(self.fReadings.NoteRead)
         self._fIds, self._fLocs = {}, {}
         self._fDataVersion = self._fLastStamp = None  # when we last looked for others' writes
         self.fNextTry = self._fSharingFrom = 0.0
         self._fCommitWaits = self._fUncommitted = False
 
     def _destroy_impl(self):
+        from pysource import blockreader
+        blockreader.SetReadingsListener(None)
         if self._fFile:
             with contextlib.suppress(sqlite3.Error):
                 self._fFile.fConnection.commit()  # the end may come within CommittingTogether

@@ -86,11 +86,9 @@ class CAnalysisMgr:
             raise
 
     def destroy(self):
-        from pysource import blockreader
         from vexabase import timeout
         with contextlib.ExitStack() as ending:  # also after one that fails: the next manager must meet none of these
             ending.callback(SetAnalysisMgr, None)
-            ending.callback(blockreader.SetReadingsListener, None)
             ending.callback(timeout.Clear)
             for part in self._fOwned:
                 ending.callback(part.destroy)
@@ -141,7 +139,6 @@ class CAnalysisMgr:
         self.fLogicalAnalyzer = syntaxlens.CPGenAnalyzerImpl(version)
         self.fPyiLogicalAnalyzer = syntaxlens.CPGenAnalyzerImpl(version)
         self.fScannerBodyStash = self._Own(blockreader.CScannerBodyStash())
-        blockreader.SetReadingsListener(self.fFactVault.fReadings.NoteRead)
         self.fDeduceCore = self._Own(CEngineFrontEnd(self))
 
         self.fSweepPlanner = self._Own(sweepplanner.CSweepPlanner(kScanPriority, self))
