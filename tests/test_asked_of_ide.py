@@ -17,6 +17,10 @@ from vexabase import location
 from vexabase.destroyable import CDestroyable
 from vexautils import savable
 
+STRING = annotationlib.Format.STRING
+HOST = (analysis, factvault, filespancache, helper, location, manager, managerimpl, pyconfig, savable,
+        sys.modules[__name__])
+
 LIB = "class Box:\n    def put(self, what):\n        self.what = what\n        what\ndef f(a):\n    a\n"
 MAIN = "import lib, pkg\nlib.f(1)\nbox = lib.Box()\nbox.put('s')\nbox.\n"
 
@@ -51,29 +55,37 @@ def operands(code):
 
 @pytest.fixture
 def unlisted(monkeypatch):
-    """What compiled code asks for that isn't in the table, by class or module."""
+    """By class or module, what compiled code asks otherwise than the table says."""
     found = collections.defaultdict(set)
 
-    def watch(owner, read, listed):
+    def watch(owner, read, listed, operations):
         def get(self, name):
             # Where Python code reads an attribute, the instruction at which it stands names it.
             caller = sys._getframe(1)
-            if name not in listed and not name.startswith("__") and operands(caller.f_code).get(caller.f_lasti) != name:
+            if name.startswith("__") or operands(caller.f_code).get(caller.f_lasti) == name:
+                return read(self, name)
+            if name not in listed:
                 found[owner].add(name)
-            return read(self, name)
+            value, operation = read(self, name), operations.get(name)
+            return functools.partial(call, owner, operation, value) if inspect.isfunction(operation) else value
         return get
 
-    host = {}
-    for module in (analysis, factvault, filespancache, helper, location, manager, managerimpl, pyconfig, savable):
-        host.update(vars(module))
-    for name, table in inspect.getmembers(asked_of_ide, lambda o: inspect.isclass(o) and o.__module__ == asked_of_ide.__name__):
-        cls = {**host, "CInfoCache": CInfoCache}[name]
-        attributes = annotationlib.get_annotations(table, format=annotationlib.Format.STRING)
-        get = watch(name, cls.__getattribute__, {*dir(table), *attributes, *dir(CDestroyable)})
-        monkeypatch.setattr(cls, "__getattribute__", get)
+    def call(owner, operation, function, *args, **keywords):
+        try:
+            inspect.signature(operation, annotation_format=STRING).bind(None, *args, **keywords)
+        except TypeError as error:
+            found[owner].add(f"{operation.__name__}: {error}")
+        return function(*args, **keywords)
+
+    for name, table in vars(asked_of_ide).items():
+        if inspect.isclass(table) and table.__module__ == asked_of_ide.__name__:
+            cls = next(vars(module)[name] for module in HOST if name in vars(module))
+            listed = {*dir(table), *annotationlib.get_annotations(table, format=STRING), *dir(CDestroyable)}
+            monkeypatch.setattr(cls, "__getattribute__", watch(name, cls.__getattribute__, listed, vars(table)))
     for name, listed in asked_of_ide.MODULES.items():
-        get = watch(name, types.ModuleType.__getattribute__, listed.split())
-        monkeypatch.setattr(importlib.import_module(name), "__class__", type(name, (types.ModuleType,), {"__getattribute__": get}))
+        get = watch(name, types.ModuleType.__getattribute__, listed.split(), {})
+        watched = type(name, (types.ModuleType,), {"__getattribute__": get})
+        monkeypatch.setattr(importlib.import_module(name), "__class__", watched)
     return found
 
 

@@ -1,8 +1,8 @@
-"""What the compiled core asks of the IDE's objects and modules: whoever writes an IDE offers these names, and is asked for
-no others. `host/` is one, whose classes have the same names.
+"""What the compiled core asks of the IDE's objects and modules: whoever writes an IDE offers these names, and is asked
+for no others. `host/` has a class for each.
 
-Arguments are passed as shown: by keyword only where they have a default or stand behind a star. `bool` stands for anything
-that is true or false, `float` for any number, a time in seconds. What returns nothing here may return anything.
+Arguments are passed by position, but by keyword behind a star. `bool` stands for anything that is true or false,
+`float` for any number, a time in seconds. What returns nothing here may return anything.
 
 Objects with signals are a CDestroyable or have its connect(), connect_while_alive(), destroy(), and their classes its
 class_connect_while_alive(). Handlers get the object first.
@@ -62,7 +62,7 @@ class CAnalysisFactory:
     _fModFileCache: CDestroyable  # "suspend" (), "unsuspend" (): in between no scan begins
     def FindBuiltinsLoc(self) -> Location | None: ...
     def GetTypingLocations(self) -> Sequence[Location]: ...  # the main one first
-    def GetAllLocsForName(self, name, folder, force, from_stub=None, /) -> Sequence[Location]: ...  # what it means first
+    def GetAllLocsForName(self, name, folder, force, from_stub=None, /) -> Sequence[Location]: ...  # the best first
     def _FindPrimaryLocsForNames(self, names, folder, force) -> Iterable[Location | None]: ...
     def GetPrimaryLocation(self, loc) -> Location: ...
     def GetSecondaryLocations(self, loc) -> Iterable[Location] | None: ...
@@ -182,12 +182,12 @@ MODULES = {
     "screenaids.qtroots": "QObject",
     "vexabase.farlink": "CRemoteServerManager",
     "vexabase.langaids": "isbasestring long",
-    "vexabase.location": "CLocalFileLocation CMappedFileLocation CRemoteFileLocation CResourceLocation CreateFromUrl GetLocalName"
-                         " IsAsyncInspectLocation _WaitForInspectMultiple",
+    "vexabase.location": "CLocalFileLocation CMappedFileLocation CRemoteFileLocation CResourceLocation CreateFromUrl"
+                         " GetLocalName IsAsyncInspectLocation _WaitForInspectMultiple",
     "vexabase.mime": "kAnalyzableMimeTypes",
     "vexabase.sundries": "LogException",
-    "vexabase.timeout": "NoArgCallback NoObjCallback PRIORITY_LOW_IDLE idle_add idle_add_while_alive idle_remove timeout_add"
-                        " timeout_add_while_alive timeout_remove",
+    "vexabase.timeout": "NoArgCallback NoObjCallback PRIORITY_LOW_IDLE idle_add idle_add_while_alive idle_remove"
+                        " timeout_add timeout_add_while_alive timeout_remove",
     "vexautils.callutils": "log_exceptions",
     "vexautils.fileflagkeeper": "GetFileFlagKeeper",
     "vexautils.reflect": "RaiseWithTraceback ReportCurrentException",
