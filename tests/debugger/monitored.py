@@ -472,14 +472,20 @@ def a_failing_server_disturbs_nobody():
 
 @check
 def what_signals_raise_reaches_the_program():
-    """Ctrl-C, and a handler of the program's own, while the debug server works."""
+    """Ctrl-C, and a handler of the program's own, while the debug server works or has the thread parked."""
     if "EMULATED_PYTHON" in os.environ:  # an emulator can take no signals once there have been threads
         return
     m = load()
     signal.signal(signal.SIGINT, signal.default_int_handler)  # a process in the background may begin with it ignored
     signal.signal(signal.SIGALRM, lambda *_, flag=False: {}["late"])
-    for number, wanted in (signal.SIGINT, KeyboardInterrupt), (signal.SIGALRM, KeyError):
+    thread = m.CPerThread.GetPerThread()
+    thread.fSuspendLock.acquire()
+    thread.fCheckSuspendLock = True
+    for number, wanted, parked in [(signal.SIGINT, KeyboardInterrupt, False), (signal.SIGALRM, KeyError, False),
+                                   (signal.SIGALRM, KeyError, True)]:
         initial = m.CInitialCallback(EVENTS["LINE"], lambda *arguments: os.kill(os.getpid(), number) or sum(range(9)), False)
+        initial.fAnySuspendThread = parked
+        signal.setitimer(signal.ITIMER_REAL, 0.1 * parked)
         try:
             initial.Callback(code(), 1)
         except wanted:

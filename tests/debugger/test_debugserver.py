@@ -8,8 +8,8 @@ from interpreters import interpreters, run
 SERVER = pathlib.Path(__file__).parents[2] / "host" / "debug"
 CHOSEN = [name for name in interpreters() if name in ("2.7", "3.6", "3.11", "3.14")]
 
-# It stops at lines marked "# stop" and "# stop if CONDITION", says "@" and why, and calls the program's meanwhile() if it
-# has one.
+# It stops at lines marked "# stop" and "# stop if CONDITION", says "@" and why, and goes on as the program's meanwhile()
+# answers, if it has one.
 SERVE = """from __future__ import print_function
 import sys
 sys.path.insert(1, sys.argv[1])
@@ -17,7 +17,7 @@ import debugserver
 
 def stopped(kind, frame, value):
     print("@" + (value[0].__name__ if kind == "exception" else kind))
-    frame.f_globals.get("meanwhile", int)()
+    return frame.f_globals.get("meanwhile", int)()
 
 server, path = debugserver.DebugServer(stopped), sys.argv[2]
 with open(path) as stream:
@@ -53,14 +53,37 @@ STOP = SIGNALS % """signal.signal(signal.SIGALRM, Watch().late)
     meanwhile = lambda: (os.kill(os.getpid(), signal.%s), time.sleep(0.1))
     n = 1  # stop
     "debugserver" in sys.modules or meanwhile()"""
+END_OF_LOOP = SIGNALS % """class Rows(object):
+        left = 1
+        def __iter__(self): return self
+        def __next__(self):
+            self.left -= 1
+            if self.left < 0: raise StopIteration
+        next = __next__
+    rows = Rows()
+    def meanwhile():
+        if rows.left < 0:
+            os.kill(os.getpid(), signal.SIGINT)
+            time.sleep(0.1)
+        return "step_over"
+    for row in rows:  # stop
+        pass
+    "debugserver" in sys.modules or meanwhile()"""
 
 PROGRAMS = {
     "Ctrl-C in a condition": (LOOP % "threading.Thread(target=interrupt).start()", []),
     "a handler that raises in a condition": (LOOP % ALARM % "Watch().late", []),
     "another handler that raises there": (LOOP % ALARM % "lambda *_: {}[1]", []),
     "a condition that fails": ("import sys\ndef f(*_): {}[1]\na = 1  # stop if f(sys)\n", ["line"]),
+    "a condition that fails in a function with its caller's frame": ("""import sys
+def f(name, frame=None):
+    frame = frame or sys._getframe(1)
+    return frame.f_locals[name]
+a = 1  # stop if f("b")
+""", ["line"]),
     "Ctrl-C during a stop": (STOP % "SIGINT", ["line"]),
     "a handler that raises during a stop": (STOP % "SIGALRM", ["line"]),
+    "Ctrl-C during the stop at the end of a loop": (END_OF_LOOP, ["line"] * 4),
     "a thread that fails": ("import threading\nthreading.Thread(target=lambda: {}[1]).start()\n", ["KeyError"]),
     "a thread that exits": ("import sys, threading\nthreading.Thread(target=sys.exit, args=(3,)).start()\n", []),
     "a thread that outlives the main program": ("""import threading, time

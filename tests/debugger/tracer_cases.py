@@ -503,6 +503,25 @@ def idle_calls():
     same(len(times), 3)
 
 
+@case
+def an_interrupt_during_an_idle_call():
+    """It reaches a loop without calls, which has no events when there is an idle thread."""
+    if VERSION < (3, 7) or EMULATED:        # where threads and signals don't go together
+        return
+    signal.signal(signal.SIGINT, signal.default_int_handler)
+    begun = []
+    debugged = Debugged("", idle=lambda: begun and os.kill(os.getpid(), signal.SIGINT))
+    debugged.tracer.set_use_idle_thread(1)
+    debugged.tracer.start_trace()
+    begun.append(time.time())
+    try:
+        while time.time() < begun[0] + 10:
+            pass
+    except KeyboardInterrupt:
+        return
+    raise AssertionError("it is lost")
+
+
 # --- sub-languages
 
 TEMPLATE = """def node(line):

@@ -167,12 +167,18 @@ static void inner_dispatch(tDispatchCtx* ctx, bool idle_call_due) {
   }
 }
 
-static int raise_pending_exception(tThreadData* thread) {
+int raise_pending_exception(tThreadData* thread) {
   Owned exception = Owned::Share(thread->pending_exception);
   DPRINTF(kLogCore, "Raising pending exception: %p\n", exception.get());
   set_pending_exception(thread, nullptr);
   py.PyErr_SetObject(Owned(py.PyObject_Type(exception)), exception);
   return -1;
+}
+
+// The interpreter forgets what is raised at the end of a loop. What is meant for the program waits for the next event.
+static bool is_end_of_loop(int event, PyObject* arg) {
+  return event == PyTrace_EXCEPTION && IsInstance(arg, py.PyTuple_Type_ptr) &&
+         ends_iteration(py.PyTuple_GetItem(arg, 0));
 }
 
 static int pass_over(const char* why) {
@@ -185,7 +191,7 @@ constexpr int kAgain = 1;
 static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObject* arg, bool idle_call_due) {
   if (thread->f_trace_update_needed && update_all_f_trace_in_stack(frame, thread) != 0 && py.PyErr_Occurred())
     return -1;
-  if (thread->pending_exception) return raise_pending_exception(thread);
+  if (thread->pending_exception && !is_end_of_loop(event, arg)) return raise_pending_exception(thread);
   if (dbgserver_mutex_held(thread)) return pass_over("recursive c_dispatch\n");  // the server's own code
   if (!gSelf.debug_all_threads && gSelf.mutex_thread_id != kNobody) return pass_over("ignoring thread in c_dispatch\n");
   if (!__should_debug_thread(thread)) return pass_over("ignore thread by policy\n");
@@ -209,7 +215,8 @@ static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObje
   ReplaceRef(thread->curr_frame, outer_frame);
   if (ctx.mutex_acquired) release_dbgserver_mutex(thread);
   thread->dispatch_ctx = outer;
-  if (ctx.interrupted && thread->pending_exception) return raise_pending_exception(thread);
+  if (ctx.interrupted && thread->pending_exception && !is_end_of_loop(event, arg))
+    return raise_pending_exception(thread);
   if (ctx.propagate_error && py.PyErr_Occurred()) return -1;
   py.PyErr_Clear();
   return ctx.record_dropped && gSelf.tracing ? kAgain : 0;

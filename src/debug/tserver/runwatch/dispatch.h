@@ -25,6 +25,8 @@ PyObject* _tracer_trace_dispatch(PyObject* self, PyObject* args);  // the same a
 // 1 when the running trace call holds the debug-server mutex and may call the server.
 int dispatch_ctx_acquire_mutex(tDispatchCtx* ctx);
 
+int raise_pending_exception(tThreadData* thread);  // -1
+
 bool time_for_idle_call(bool count_event);
 void call_idle_callback();
 int __should_debug_thread(tThreadData* thread);

@@ -48,8 +48,13 @@ static int pending_call_callback(void*) {
   lock(data);
   data->pending_call_scheduled = 0;
   unlock(data);  // the callback may start, stop or use the idle thread
-  if (gSelf.tracing) check_and_call_dbgserver_idle_callback();
-  return 0;
+  if (!gSelf.tracing) return 0;
+  check_and_call_dbgserver_idle_callback();
+  // With an idle thread, a loop without calls has no event that would raise what waits for the program.
+  PyThreadState* tstate = py.PyThreadState_Get();
+  tThreadData* thread = find_thread_data(&gSelf.threads, tstate);
+  bool waits = thread && thread->pending_exception && get_thread_state_tracing(tstate) == 0;
+  return waits ? raise_pending_exception(thread) : 0;
 }
 
 // --- the thread
