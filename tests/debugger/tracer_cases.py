@@ -361,6 +361,15 @@ results = [with_locals(), died, deep(0) > 0.9 * sys.getrecursionlimit(), sys.get
 
 
 @case
+def the_log_at_the_limit():
+    """Its lines are written by Python code, which needs room on the stack where the program has none left."""
+    debugged = Debugged("def deep(n):\n    try:\n        return deep(n + 1)\n    except RuntimeError:\n        return n\n"
+                        "deep(0)\n")
+    debugged.tracer.set_dprintf_file(open(os.devnull, "w"), -1, 0)
+    same(debugged.run(), [])
+
+
+@case
 def failing_callbacks():
     """What the server raises never reaches the program, and a limit that the program sets meanwhile is kept."""
     def fail(*arguments):

@@ -9,6 +9,7 @@
 
 #include "dbgcommon.h"
 #include "owned.h"
+#include "recursion_room.h"
 
 extern "C" {
 PyObject* gDPrintfFile;
@@ -26,7 +27,8 @@ tDPData* GlobalData() {
   return &gUnsafeGlobalDPData;
 }
 
-// Keeps an output from being entered a second time, by the file's own code or by another thread.
+// Keeps an output from being entered a second time, by the file's own code or by another thread. What it calls has room
+// on the stack, also where the program has none left.
 class Entered {
  public:
   explicit Entered(tSingleDPData* s) : s_(s) { s_->in_dprint_count = 1; }
@@ -34,6 +36,7 @@ class Entered {
 
  private:
   tSingleDPData* s_;
+  RecursionRoom room_{kRoomForCalls};
 };
 
 PyObject* Format(const char* format, va_list args) {

@@ -8,6 +8,7 @@
 #include "fileops.h"
 #include "idle_thread.h"
 #include "owned.h"
+#include "recursion_room.h"
 #include "threads.h"
 
 constexpr unsigned long kNobody = ~0ul;  // mutex_thread_id while the mutex is free
@@ -105,21 +106,6 @@ PyObject* call_get_checksum_cb(const char* pathname);  // a new reference, None 
 // Counted, so that the trace function can pass over both with one look.
 void set_pending_exception(tThreadData* thread, PyObject* exception);
 void set_f_trace_update_needed(tThreadData* thread, int needed);
-
-// Room on the interpreter's stack for the tracer's own Python calls. What is taken is given back, not the old limit put
-// back: other threads take theirs meanwhile, and the program may set a limit of its own.
-class RecursionRoom {
- public:
-  explicit RecursionRoom(int frames);
-  ~RecursionRoom();
-  RecursionRoom(const RecursionRoom&) = delete;
-  RecursionRoom& operator=(const RecursionRoom&) = delete;
-
- private:
-  int frames_;
-  unsigned era_;
-};
-constexpr int kRoomForCalls = 50;
 
 // Calls the server with room on the stack. An exception is the caller's to drop: it must not surface in the program.
 Owned call_server(PyObject* callable, PyObject* a = nullptr, PyObject* b = nullptr);

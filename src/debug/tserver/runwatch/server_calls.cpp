@@ -1,6 +1,4 @@
 // Talking to the debug server: one thread at a time, with room on the stack.
-#include <limits.h>
-
 #include "core.h"
 #include "dispatch.h"
 #include "frame_names.h"
@@ -33,39 +31,6 @@ void reset_dbgserver_mutex() {
   gSelf.dbgserver_mutex = allocate_thread_mutex();
   gSelf.mutex_thread_id = kNobody;
   gSelf.mutex_depth = 0;
-}
-
-// --- room on the stack
-
-static int sTaken;     // by all threads
-static int sLimit;     // as we set it last
-static unsigned sEra;  // ends when the program sets a limit of its own: nothing of ours is in that
-
-static int current_limit() {
-  int limit = py.Py_GetRecursionLimit();
-  if (sTaken && limit != sLimit) {
-    sTaken = 0;
-    ++sEra;
-  }
-  return limit;
-}
-
-static void change_limit(int limit, int by) {
-  sTaken += by;
-  sLimit = limit + by;
-  py.Py_SetRecursionLimit(sLimit);
-}
-
-RecursionRoom::RecursionRoom(int frames) : frames_(frames) {
-  int limit = current_limit();
-  if (limit > INT_MAX - frames) frames_ = 0;
-  era_ = sEra;
-  if (frames_) change_limit(limit, frames_);
-}
-
-RecursionRoom::~RecursionRoom() {
-  int limit = current_limit();
-  if (frames_ && era_ == sEra) change_limit(limit, -frames_);
 }
 
 // --- calls
