@@ -370,6 +370,22 @@ def the_log_at_the_limit():
 
 
 @case
+def a_log_that_ends_itself():
+    """As one does that has become too long: the exception that it is being told of has nowhere to go then."""
+    class Log(object):
+        def write(self, text):
+            if "EXCEPTION" in text:
+                debugged.tracer.set_dprintf_file(None, -1, 0)
+        def flush(self): pass
+
+    def fail(frame):
+        raise KeyError(1)
+    debugged = Debugged("a = 1\n", 1, steps=[fail])
+    debugged.tracer.set_dprintf_file(Log(), -1, 0)
+    same(debugged.run(), ["line <module>:1"])
+
+
+@case
 def failing_callbacks():
     """What the server raises never reaches the program, and a limit that the program sets meanwhile is kept."""
     def fail(*arguments):
@@ -391,6 +407,17 @@ def calls_before_init():
         except RuntimeError:
             continue
         raise AssertionError(name)
+
+
+@case
+def streams_that_are_no_files():
+    """The program may have replaced its own."""
+    import runwatch
+    try:
+        runwatch.PyFile_SetEncoding(runwatch, "utf-8")
+    except (TypeError, RuntimeError):       # Python 3 has no such function
+        return
+    raise AssertionError("it was taken for a file")
 
 
 # --- threads

@@ -79,8 +79,7 @@ void DisplayException(PyObject* type, PyObject* value, PyObject* traceback, PyOb
   PyObject* now = py.PySys_GetObject("stderr");
   if (!IsObject(now)) return;
   Owned stderr_object(NewRef(now));
-  Owned log_file(NewRef(file));
-  py.PySys_SetObject("stderr", log_file);
+  py.PySys_SetObject("stderr", file);
   py.PyErr_Display(type, value, traceback);
   py.PySys_SetObject("stderr", stderr_object);
 }
@@ -90,6 +89,7 @@ void LogException(tSingleDPData* s, PyObject* file) {
   if (!py.PyErr_Occurred() || !tstate || get_thread_state_tracing(tstate) >= 2 || s->in_dprint_count) return;
   Entered entered(s);
   TracingSuspended tracing(tstate);
+  Owned held = Owned::Share(file);  // its own code may replace it
   PyObject *type, *value, *traceback;
   py.PyErr_Fetch(&type, &value, &traceback);
   if (gDPrintfMask & kLogCore) {

@@ -212,6 +212,9 @@ static PyObject* file_set_encoding(PyObject*, PyObject* args) {
   const char* encoding;
   if (!parse(args, "Os", &file, &encoding)) return nullptr;
   if (!py.PyFile_SetEncoding) return fail(py.PyExc_RuntimeError, "This interpreter has no PyFile_SetEncoding");
+  // The program may have put something else in the place of its streams, which the interpreter would take for a file.
+  static auto* file_type = static_cast<PyTypeObject*>(lookup_python_function("PyFile_Type"));
+  if (!IsInstance(file, file_type)) return fail(py.PyExc_TypeError, "object is not a file");
   return py.PyFile_SetEncoding(file, encoding) ? NewNone() : fail(py.PyExc_RuntimeError, "PyFile_SetEncoding failed");
 }
 

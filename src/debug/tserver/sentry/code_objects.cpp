@@ -24,7 +24,8 @@ Owned FindInRegistry(State& s, PyObject* code) {
   if (!found || IsNone(found)) return found;
   if (!IsInstance(found, s.class_types[kPerCodeObject])) return RaiseExpected("CPerCodeObject | None", found);
   Owned owner = CallMethod(found, "fCodeObjectWeakRef");
-  return !owner || owner == code ? std::move(found) : Owned(NewNone());
+  if (!owner) return owner;
+  return owner == code ? std::move(found) : Owned(NewNone());
 }
 
 bool AddToPerFile(State& s, PyObject* self) {
