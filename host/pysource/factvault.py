@@ -435,8 +435,7 @@ class CFactVault(CDestroyable):
     def _CarryOutDeletions(self, stamp, views):
         by_file = collections.defaultdict(list)
         for loc, *key in self._fDeletions:
-            if key[1] != self._fMgr.fPrimaryScanName or loc not in self._fMgr.fCacheMgr.fBuffers:  # else it still tells of the file
-                by_file[loc].append(key)
+            by_file[loc].append(key)
         for loc, keys in by_file.items():
             view, row = self._GetView(loc), self._ReadFileRow(loc)
             deleted = [scan for scope, scan, scanned_loc, scanned_scope in keys if row.id and self._DeleteRecord(

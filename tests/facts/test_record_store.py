@@ -35,12 +35,12 @@ class Session:
     def key(self, about, scanned=None):
         return blockfacts.CBlockFactsKey(self.scope(about), ":derived" if scanned else ":primary", self.scope(scanned or about))
 
-    def add(self, about, names, scanned=None, transient=False):
+    def add(self, about, names, scanned=None, transient=False, seen=()):
         key = self.key(about, scanned)
         info = blockfacts.CBlockFacts(key, b"", self.cache.GetDiskMTime(key.for_scope.loc), False)
         info.type_equivs = dict.fromkeys(names.split(), b":n1")
         if scanned:
-            info.MergeScopesSeen({key.scanned_scope}, transient)
+            info.MergeScopesSeen({key.scanned_scope, *map(self.scope, seen)}, transient)
         return self.cache.AddBlockFacts(info)
 
     def names(self, about):
@@ -292,6 +292,38 @@ def test_the_first_edit_keeps_the_facts_and_leaves_the_database_alone(s):
     assert (calls, s.names("a")) == ([], "own taught")
 
 
+def test_what_the_database_has_outlasts_the_edits_of_the_texts_that_it_rests_on(s):
+    keys = {s.key("a"), s.key("b", "a"), s.key("c", "b")}
+    for file in "abc":
+        s.add(file, "own")
+    s.add("b", "taught", "a")
+    s.add("c", "taught", "b", seen=["a"])
+    s.cache.WriteToDatabase()
+    assert [s.names(file) for file in "abc"] == ["own", "own taught", "own taught"]
+    s.edit("a")
+    s.index.AddNeedsScanInfoKeySet(keys)
+    for key in keys:
+        s.cache.FinishedWithScans(key.scanned_scope, key.scan_name)
+    s.store._IdleToMaybeDiscardLocs()
+    assert s.names("c") == "own"
+    s.restart()
+    assert [s.names(file) for file in "abc"] == ["own", "own taught", "own taught"]
+
+
+def test_a_file_that_is_closed_with_its_edits_is_scanned_again(s):
+    a, mtime = s.loc("a"), s.entry("a").disk_mtime
+    s.add("a", "own")
+    s.cache.ChangeScansDone(a, ":primary", True)
+    s.cache.WriteToDatabase()
+    s.edit("a")
+    s.cache.ChangeScansDone(a, ":primary", False)
+    del s.workspace.fManager.fCacheMgr.fBuffers[a]
+    s.cache.ClearFiles([a], False)
+    assert s.cache.GetScansDoneForMultipleFiles({a: mtime}) == {}
+    s.add("a", "own")
+    assert s.names("a") == "own"
+
+
 def test_another_process_s_write_loses_nothing_that_is_only_here(s):
     s.add("a", "own")
     s.cache.WriteToDatabase()
@@ -329,6 +361,18 @@ def test_an_entry_goes_when_nothing_needs_it(s):
     s.store._MaybeDiscardLocInIdle(s.loc("b"))
     assert (entries(), s.store._fPerFileTokensByLoc) == ("", {})
     assert s.names("a") == "own taught"
+
+
+def test_an_entry_goes_also_behind_a_write_that_the_database_had_declined(s):
+    s.add("a", "own")
+    s.vault.SaveDataForFile = lambda *args, **keywords: False
+    s.trim()
+    s.store._IdleToMaybeDiscardLocs()
+    assert s.cache._GetPerFile(s.loc("a"), False)
+    del s.vault.SaveDataForFile
+    s.cache.WriteToDatabase()
+    s.store._IdleToMaybeDiscardLocs()
+    assert s.cache._GetPerFile(s.loc("a"), False) is None
 
 
 @pytest.mark.parametrize("clear_db, left", [(False, "x"), (True, None)])

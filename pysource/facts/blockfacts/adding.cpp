@@ -142,11 +142,11 @@ void CInfoCacheImpl::FinishedWithScans(const py::Ref<CScope>& scope, const Strin
   if (!_GetPerFile(scope->loc, false)) return;
   FactsKeys leftover = KeysOfScan(scope, scan_name).Marked(Index());
   if (leftover.empty()) return;
-  Index().RemoveInfoKeySet(leftover);
   ChangedDict changed = ChangedDict::New();
   for (const FactsKey& key : leftover) {
-    Store().RemoveRecordForKey(*key, true);
+    Store().RemoveRecordForKey(*key, true);  // while the index tells what it rests on
     _AddToChangedDict(changed, key->for_scope);
   }
+  Index().RemoveInfoKeySet(leftover);
   _EmitScopesModified(changed);
 }

@@ -73,9 +73,10 @@ void RecordStore::NoteWritten(_CPerFileEntry& per_file, const SerializedRecords&
     record->to_write = false;
     if (key.scan_name == primary_scan) per_file.all_db_scope_names.Add(key.for_scope->name);
     _DiscardFromToWrite(key);
+    if (!AsideToWrite().DiscardValueForKey<_CSerializedRecord>(key)) continue;
     // If its scope has got other records in memory meanwhile, it would never be read back.
-    if (AsideToWrite().DiscardValueForKey<_CSerializedRecord>(key) && InMemory().HasScope(*key.for_scope))
-      InMemory().SetValue(key, *record);
+    if (InMemory().HasScope(*key.for_scope)) InMemory().SetValue(key, *record);
+    else _MaybeDiscardLocInIdle(per_file.loc);
   }
 }
 

@@ -1,13 +1,12 @@
 #include "pysource/facts/blockfacts/record_store.hpp"
 
+#include "pysource/facts/blockfacts/cross_file_data.hpp"
 #include "pysource/facts/blockfacts/ide_calls.hpp"
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
 #include "pysource/facts/blockfacts/per_file_entry.hpp"
 
 using RecordStore = _CSerializedRecordStore;
 using Record = _CSerializedRecord;
-
-constexpr Py_ssize_t kMostPendingDeletions = 1000;  // of one file
 
 // ---- beginning and clearing
 
@@ -83,12 +82,27 @@ void RecordStore::_DiscardFromToWrite(CBlockFactsKey& key) {
   if (pending.empty()) _fToWriteByLoc.Erase(FileOf(key));
 }
 
+// Whether the key's row is about a saved text while that is being edited.
+bool RecordStore::RestsOnEditedFile(CBlockFactsKey& key) const {
+  auto* cache = py::NativeOrNull<CInfoCacheImpl>(_fInfoCache.OrNone());
+  if (!cache) return false;
+  auto is_edited = [&](const py::Ref<CScope>& scope) {
+    py::Ref<_CPerFileEntry> per_file = cache->_fPerFileDict.Get(scope->loc);
+    return per_file && per_file->disk_mtime == kFileModifiedInMemoryMtime;
+  };
+  if (key.scanned_scope && is_edited(key.scanned_scope)) return true;
+  if (Facts held = cache->Index().LookupExistingSourceInfo(FactsKey(&key)))
+    for (const py::Ref<CScope>& scope : held->scopes_seen.Get())
+      if (is_edited(scope)) return true;
+  return false;
+}
+
+// What an edit has made stale holds again if it is never saved. Should it be, the row's times tell that it is outdated.
 void RecordStore::QueueDeletion(CBlockFactsKey& key) {
+  if (RestsOnEditedFile(key)) return;
   Keys keys = _fPendingDbDeletesByLoc.Get(FileOf(key));
   if (!keys) _fPendingDbDeletesByLoc.Set(FileOf(key), keys = Keys::New());
   keys.Add(FactsKey(&key));
-  // No write takes them along while the file has unsaved edits, and every scope that is renamed adds some.
-  if (keys.size() >= kMostPendingDeletions) _MaybeDiscardLocInIdle(FileOf(key));
 }
 
 bool RecordStore::RemoveRecordForKey(CBlockFactsKey& key, bool remove_from_db) {

@@ -87,6 +87,7 @@ class _CSerializedRecordStore final : public CDestroyable {
   absl::InlinedVector<Records, 3> GroupsOf(CScope& scope, bool include_trimmed);
   bool IsRowOutdated(CBlockFactsKey& key) const;
   void AddToWrite(_CSerializedRecord& record);
+  bool RestsOnEditedFile(CBlockFactsKey& key) const;
   void QueueDeletion(CBlockFactsKey& key);
   void StoreRows(_CPerFileEntry& per_file, const py::ListOf<py::Object>& rows);
   void PutBackSetAside(CScope& scope);

@@ -15,7 +15,8 @@ ByFile CInfoCacheImpl::GetScansDoneForMultipleFiles(const ByFile& loc_mtime_dict
     PerFile per_file = _fPerFileDict.Get(loc);
     if (per_file && !per_file->fDatabaseChanged && py::Equal(py::ToPython(per_file->disk_mtime).get(), mtime.get()))
       done.Set(loc, py::MakeTuple(per_file->fScansDone, per_file->fEOLBlindChecksum));
-    else to_ask.Set(loc, mtime);
+    // A file that has come back, or was closed with its edits, needs a scan: only that brings its entry back to it.
+    else if (!per_file || per_file->disk_mtime != kFileDoesNotExistMtime) to_ask.Set(loc, mtime);
   }
   if (to_ask.empty()) return done;
   py::Object stored = py::Ask<"GetScansDone">(Database(), to_ask);
