@@ -95,6 +95,14 @@ def test_facts_are_kept_for_the_next_run(open_workspace):
     assert (w.Resolve("lib.py", 3, "item"), w.Resolve("lib.py", 5, "Shop().owner")) == ([STR], [INT])
 
 
+def test_a_scan_that_came_before_the_primary_one_is_made_up_for(open_workspace):
+    w = open_workspace({"main.py": MAIN, "lib.py": LIB}, scan=False)
+    w.Scan()
+    w.fManager.fSweepPlanner.AddScopesToSecondaryQueue([scope(w, "main.py", "*")])
+    w.Settle()
+    assert w.Resolve("lib.py", 3, "item") == [STR]
+
+
 def test_a_callee_takes_the_facts_of_twenty_callers(open_workspace):
     callers = "".join(f"class C{i}: pass\ndef g{i}():\n    f(C{i}())\n" for i in range(30))
     w = open_workspace({"main.py": "def f(x):\n    x\n" + callers})

@@ -78,8 +78,14 @@ bool CSweepPlanner::DoInTime(const std::vector<ScanItem>& items, double end_time
 bool CSweepPlanner::RanTooRecently(const ScanItem& item, double now) const {
   auto [scope, scan_name] = item.request();
   if (scope->IsInstance()) return false;  // it is built again whenever one more of its methods is known
-  std::optional<double> last = _fLastScanCompleted.Get(scope->loc).Get({scope->name, scan_name});
-  return last && *last > now - kMinSecondsBetweenScans;
+  ScanTimes times = _fLastScanCompleted.Get(scope->loc);
+  std::optional<double> last = times.Get({scope->name, scan_name});
+  if (!last || *last <= now - kMinSecondsBetweenScans) return false;
+  if (scan_name == PrimaryScanName()) return true;
+  // A derived scan that came before the primary one has found no records, or not all.
+  return std::ranges::none_of(std::array{scope->name, WildcardScopeName()}, [&](const ScopeName& name) {
+    return times.Get({name, PrimaryScanName()}) >= last;
+  });
 }
 
 bool CSweepPlanner::IsPython(const Location& loc) {
