@@ -234,6 +234,18 @@ def test_a_save_that_has_no_time_to_compare_has_its_readers_scanned_again(open_w
     assert what(w, "lib.py", 8, "a") == "int"
 
 
+def test_a_comment_saved_in_a_file_that_was_ahead_of_the_clock_costs_nothing_learned(open_workspace, tmp_path):
+    (tmp_path / "lib.py").write_text(LIB)
+    os.utime(tmp_path / "lib.py", (time.time() + 60,) * 2)
+    w = open_workspace({"main.py": MAIN})
+    w.Edit("lib.py", LIB + "# typed\n")
+    w.Save("lib.py")
+    for _ in range(2):
+        w.Settle()
+        w = open_workspace()
+        assert what(w, "lib.py", 6, "a") == "str"
+
+
 def test_an_edit_right_behind_a_save_costs_no_reader_a_scan_after_a_restart(open_workspace):
     w, scanned = open_workspace({"lib.py": LIB, "main.py": MAIN}), set()
     w.Edit("lib.py", LIB + "# typed\n")

@@ -14,7 +14,8 @@ void _CPerFileEntry::UpdateDiskMtime(double new_mtime, FactsKeys& changed_key_se
   bool is_first_edit = new_mtime == kFileModifiedInMemoryMtime && IsRealOrMissing();
   double old_mtime = std::exchange(disk_mtime, new_mtime);
   if (is_first_edit) return MoveRecordsIntoMemory(old_mtime);
-  if (old_mtime == kFileModifiedInMemoryMtime && IsWritable() && LooksTheSame()) {
+  bool is_latest = new_mtime >= same_since;  // unless the file's time was ahead of the clock
+  if (old_mtime == kFileModifiedInMemoryMtime && IsWritable() && LooksTheSame() && is_latest) {
     same_until = std::max(same_until, new_mtime);
     return MoveRecordsOutOfMemory();
   }
