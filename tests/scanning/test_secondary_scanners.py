@@ -103,6 +103,14 @@ def test_a_scan_that_came_before_the_primary_one_is_made_up_for(open_workspace):
     assert w.Resolve("lib.py", 3, "item") == [STR]
 
 
+def test_calls_teach_what_a_stub_no_longer_tells(open_workspace):
+    stub = "class Shop:\n    def sell(self, item: int): ...\n"
+    w = open_workspace({"main.py": MAIN, "lib.py": LIB, "lib.pyi": stub})
+    assert w.Resolve("lib.py", 3, "item") == [INT]
+    w = open_workspace({"lib.pyi": stub.replace("sell", "buy")})
+    assert w.Resolve("lib.py", 3, "item") == [STR]
+
+
 def test_a_callee_takes_the_facts_of_twenty_callers(open_workspace):
     callers = "".join(f"class C{i}: pass\ndef g{i}():\n    f(C{i}())\n" for i in range(30))
     w = open_workspace({"main.py": "def f(x):\n    x\n" + callers})

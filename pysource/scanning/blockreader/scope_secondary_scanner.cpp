@@ -10,6 +10,7 @@
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
+#include "pysource/records/placestash/placestash.hpp"
 #include "pysource/scanning/blockreader/settings.hpp"
 
 namespace {
@@ -133,7 +134,8 @@ bool CSingleScopeSecondaryScanner::ScanItem(const WorkItem& item, CInferContext&
 
 void CSingleScopeSecondaryScanner::NoteFileRead(const Location& loc) {
   const auto& files = Shared().fFilesRead;
-  if (!files.Contains(loc) && _AddDerivedFor(loc)) files.Set(loc, Cache().GetDiskModTimeUsed(loc).value());
+  if (!files.Contains(loc) && _AddDerivedFor(Places().GetPrimaryLocation(loc)))
+    files.Set(loc, Cache().GetDiskModTimeUsed(loc).value());
 }
 
 void CSingleScopeSecondaryScanner::NoteWhatWasRead(CInferContext& ctx) {
