@@ -111,6 +111,16 @@ def test_calls_teach_what_a_stub_no_longer_tells(open_workspace):
     assert w.Resolve("lib.py", 3, "item") == [STR]
 
 
+def test_a_fact_goes_with_the_module_through_which_it_was_taught_also_when_the_cache_has_forgotten_that(open_workspace):
+    w = open_workspace({"lib.py": LIB, "way.py": "from lib import f\n", "main.py": "import way\nway.f(1)\n"})
+    assert w.Resolve("lib.py", 5, "x") == [INT]
+    w.fManager.fInfoCache._fCrossFileData.Trim(0)
+    w.Edit("way.py", "")
+    w.Save("way.py")
+    w.Settle()
+    assert w.Resolve("lib.py", 5, "x") == []
+
+
 def test_a_callee_takes_the_facts_of_twenty_callers(open_workspace):
     callers = "".join(f"class C{i}: pass\ndef g{i}():\n    f(C{i}())\n" for i in range(30))
     w = open_workspace({"main.py": "def f(x):\n    x\n" + callers})
