@@ -546,13 +546,17 @@ def an_interrupt_during_an_idle_call():
         return
     signal.signal(signal.SIGINT, signal.default_int_handler)
     begun = []
+
+    def wait():                             # apart: Python 3.13 has a loop's jump back outside of the try block around it
+        begun.append(time.time())
+        while time.time() < begun[0] + 10:
+            pass
+
     debugged = Debugged("", idle=lambda: begun and os.kill(os.getpid(), signal.SIGINT))
     debugged.tracer.set_use_idle_thread(1)
     debugged.tracer.start_trace()
-    begun.append(time.time())
     try:
-        while time.time() < begun[0] + 10:
-            pass
+        wait()
     except KeyboardInterrupt:
         return
     raise AssertionError("it is lost")
