@@ -576,7 +576,7 @@ def render(last):
 
 @case
 def sub_language():
-    """Breakpoints and steps go by the template's lines; the code that implements it is hidden."""
+    """Breakpoints and steps go by the template's lines; the code that implements it is hidden. Equal hooks may come twice."""
     debugged = Debugged(TEMPLATE)
     tracer, names, stops = debugged.tracer, {}, []
 
@@ -588,6 +588,8 @@ def sub_language():
         def _TranslateFrame(self, frame, mode): return "/page.tmpl", frame.f_locals["line"]
         def _GetStepOutFrame(self, frame): return frame.f_back
         def _Eval(self, text, frame): return eval(text, {}, frame.f_locals)
+        def __eq__(self, other): return isinstance(other, Hook)
+        def __hash__(self): return 1
 
     def note(frame):
         me = tracer.get_current_tstate_id()
@@ -595,6 +597,7 @@ def sub_language():
         stops.append([frame.f_locals["line"]] + categories)
         return "step_into" if len(stops) == 1 else "continue_run"
     debugged.then = note
+    tracer.register_sub_language_hook(Hook())
     tracer.register_sub_language_hook(Hook())
     tracer.set_break("/page.tmpl", "", 2, 1, 0, None, 0)
     tracer.set_break("/page.tmpl", "", 5, 1, 0, "line == 5", 0)

@@ -43,7 +43,9 @@ static bool activate(PyObject* hook) {
     drop_error(kLogInternalFailures, "Failure in sub-language hook\n");
     return false;
   }
-  return mark_all(markers, &tCodeObjectEntry::marker_of, hook) && __tracer_load_sub_language_frames(hook);
+  if (!mark_all(markers, &tCodeObjectEntry::marker_of, hook) || !__tracer_load_sub_language_frames(hook)) return false;
+  IncRef(hook);  // the code objects refer to it for good, also when an equal one is the key of the dictionary
+  return true;
 }
 
 void activate_sub_language_hooks(tDispatchCtx* ctx) {
