@@ -97,6 +97,7 @@ void _CCrossFileData::Clear() {
   marked.Clear();
   Held().Clear();
   SetAside().Clear();
+  unwatched_.Clear();
   DependentScans().Clear();
 }
 
@@ -241,11 +242,10 @@ static bool IsIrreplaceable(const CBlockFacts& info) {
 
 // A record that the store or the database can give again is forgotten with its key. A transient one is set aside.
 // A marked key stays: else its stale record would come back unannounced, and its scan find nothing to tell or remove.
-// From here on nobody knows what a derived record rested on, so answers that were given with it must go as well.
+// From here on nobody knows what a derived record rested on: see AnnounceUnwatched.
 void _CCrossFileData::Trim(Py_ssize_t count) {
   if (count < 0) count = std::max<Py_ssize_t>(_fActiveScopeTrimCount, 0);
   if (Held().Length() < count) return;
-  ChangedDict unwatched = ChangedDict::New();
   while (Held().Length() > count * 3 / 4) {
     auto [scope, records] = Held().PopLastItem<CBlockFacts>();
     FactsKeys forgotten;
@@ -255,7 +255,10 @@ void _CCrossFileData::Trim(Py_ssize_t count) {
     }
     RemoveInfoKeySet(forgotten);
     for (const FactsKey& key : forgotten)
-      if (!Cache()._IsPrimaryKey(key)) _AddToChangedDict(unwatched, scope);
+      if (!Cache()._IsPrimaryKey(key)) _AddToChangedDict(unwatched_, scope);
   }
-  if (!unwatched.empty()) Cache()._EmitScopesModified(unwatched);
+}
+
+void _CCrossFileData::AnnounceUnwatched() {
+  if (!unwatched_.empty()) Cache()._EmitScopesModified(std::exchange(unwatched_, ChangedDict::New()));
 }

@@ -39,7 +39,7 @@ class _CCrossFileData final : public CDestroyable {
   py::Ref<_CKeyedUsageDictByLocScope> _fTrimmedTransientInfoDict;  // what trimming set aside: it exists nowhere else
 
   PY_COLLECTED(CDestroyable, _fInfoCache, registered.by_scanned_loc, registered.by_for_loc, marked.by_scanned_loc,
-               marked.by_for_loc, _fInfoDictByScope, _fDependentScans, _fTrimmedTransientInfoDict)
+               marked.by_for_loc, _fInfoDictByScope, _fDependentScans, _fTrimmedTransientInfoDict, unwatched_)
 
   void Init(py::Ref<CInfoCacheImpl> info_cache, Py_ssize_t active_scope_trim_count);
   void Clear();  // emits nothing
@@ -79,6 +79,9 @@ class _CCrossFileData final : public CDestroyable {
   FactsKeys GetDependentScanKeys(const Location& loc, const Scopes* scope_set) const;
   void NoteScanWithoutRecord(const FactsKey& key, const ScopeSet& scopes_seen);  // its key stays unregistered
   void Trim(Py_ssize_t count = -1);
+  // When a file has come to look different, answers must go that rest on derived records whose keys were trimmed: any of
+  // these may have been taught through that file.
+  void AnnounceUnwatched();
 
  private:
   CInfoCacheImpl& Cache() const;
@@ -86,4 +89,6 @@ class _CCrossFileData final : public CDestroyable {
   _CKeyedUsageDictByLocScope& SetAside() const { return _fTrimmedTransientInfoDict.For("_fRecencyMap"); }
   CScopeDependantCache& DependentScans() const { return _fDependentScans.For("_fCache"); }
   void AnnounceMarks(const FactsKeys* added_set, const FactsKeys* removed_set);
+
+  ChangedDict unwatched_ = ChangedDict::New();
 };

@@ -23,6 +23,11 @@ void _CPerFileEntry::UpdateDiskMtime(double new_mtime, FactsKeys& changed_key_se
   InvalidateAll(changed_key_set);
 }
 
+void _CPerFileEntry::NoteDifference() {
+  same_since = 1, same_until = 0;
+  Index().AnnounceUnwatched();
+}
+
 // An edit leaves most facts as they are. They become transient; the database keeps those of the text on disk.
 void _CPerFileEntry::MoveRecordsIntoMemory(double old_mtime) {
   SerializedRecords records = Store().GetRecordsForLoc(loc);

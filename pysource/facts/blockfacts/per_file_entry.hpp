@@ -36,7 +36,7 @@ class _CPerFileEntry final : public py::Instance {
   void SetScansDone(const String& scans_done);
   void ForgetStoredNames();
   bool LooksTheSame() const { return same_since <= same_until; }
-  void NoteDifference() { same_since = 1, same_until = 0; }  // that others can see
+  void NoteDifference();  // that others can see
   void NoteSame(double since, double until) { same_since = since, same_until = until; }
   void CondemnStoredData();  // nothing that the database has counts any more, and the next write deletes it
 
