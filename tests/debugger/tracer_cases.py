@@ -545,19 +545,20 @@ def an_interrupt_during_an_idle_call():
     if VERSION < (3, 7) or EMULATED:        # where threads and signals don't go together
         return
     signal.signal(signal.SIGINT, signal.default_int_handler)
-    begun = []
+    wanted, end = [], time.time() + 10
 
     def wait():                             # apart: Python 3.13 has a loop's jump back outside of the try block around it
-        begun.append(time.time())
-        while time.time() < begun[0] + 10:
+        wanted.append(signal.SIGINT)
+        while time.time() < end:
             pass
 
-    debugged = Debugged("", idle=lambda: begun and os.kill(os.getpid(), signal.SIGINT))
+    debugged = Debugged("", idle=lambda: wanted and os.kill(os.getpid(), wanted.pop()))
     debugged.tracer.set_use_idle_thread(1)
     debugged.tracer.start_trace()
     try:
         wait()
     except KeyboardInterrupt:
+        assert time.time() < end, "it came only when the loop had ended"
         return
     raise AssertionError("it is lost")
 
