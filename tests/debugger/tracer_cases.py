@@ -370,6 +370,23 @@ def the_log_at_the_limit():
 
 
 @case
+def an_interrupt_while_the_log_is_written():
+    """It comes in the code of the log's file then, and is meant for the program all the same."""
+    class Log(object):
+        def write(self, text):
+            if signals and "name = f," in text:
+                os.kill(os.getpid(), signals.pop())
+        def flush(self): pass
+
+    signal.signal(signal.SIGINT, signal.default_int_handler)
+    signals = [] if EMULATED else [signal.SIGINT]
+    debugged = Debugged("def f(wanted):\n    return wanted\ntry:\n    assert not f(%d), 'it is lost'\n"
+                        "except KeyboardInterrupt:\n    pass\n" % len(signals))
+    debugged.tracer.set_dprintf_file(Log(), -1, 0)
+    same(debugged.run(), [])
+
+
+@case
 def a_log_that_ends_itself():
     """As one does that has become too long: the exception that it is being told of has nowhere to go then."""
     class Log(object):

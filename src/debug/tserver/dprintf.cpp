@@ -16,6 +16,7 @@ PyObject* gDPrintfFile;
 int gDPrintfNativeFileno = -1;
 tDPrintfLogMask gDPrintfMask = kDefaultLogMask;
 tDPData gUnsafeGlobalDPData = {.mask = kDefaultLogMask};
+void (*gDropLogError)() = [] { py.PyErr_Clear(); };
 }
 
 namespace {
@@ -48,9 +49,9 @@ PyObject* Format(const char* format, va_list args) {
 void WriteToFile(PyObject* text) {
   if (!gDPrintfFile) return;
   Owned file(NewRef(gDPrintfFile));  // its own code may replace it
-  if (py.PyFile_WriteObject(text, file, Py_PRINT_RAW) != 0) py.PyErr_Clear();
+  if (py.PyFile_WriteObject(text, file, Py_PRINT_RAW) != 0) gDropLogError();
   Owned result(py.PyObject_CallMethod(file, "flush", nullptr));
-  if (!result) py.PyErr_Clear();
+  if (!result) gDropLogError();
 }
 
 void WriteLine(tSingleDPData* s, const char* format, va_list args) {

@@ -47,6 +47,7 @@ extern PyObject* gDPrintfFile;  // null: logging is off
 extern int gDPrintfNativeFileno;
 extern tDPrintfLogMask gDPrintfMask;
 extern tDPData gUnsafeGlobalDPData;  // has no lock but the interpreter's
+extern void (*gDropLogError)();      // what becomes of an exception from the file's own code
 
 // The process-wide log. The macros compute no argument while logging is off.
 #define DPRINTF(domain, ...)                             \

@@ -84,6 +84,7 @@ int __tracer_init(PyObject* module, const tInitArguments& arguments) {
     __tracer_init_exception_filters(&gSelf.exception_filters);
     init_exc_data(&gSelf.exceptions);
     init_idle_thread_data(&gSelf.idle_thread);
+    gDropLogError = [] { drop_error(kLogInternalFailures, "Exception in the log's file\n"); };
     gSelf.initialized = 1;
   }
   gSelf.autoquit = gSelf.debug_all_threads = gSelf.use_eval_frame = gSelf.save_and_restore_errno = 1;
