@@ -164,6 +164,15 @@ def test_a_record_that_is_written_while_set_aside_is_found_again(s):
     assert s.names("a") == "own taught"
 
 
+def test_a_primary_record_is_found_also_when_only_what_was_merged_of_it_is_left(s):
+    s.add("a", "own")
+    s.cache.WriteToDatabase()
+    assert s.names("a") == "own"
+    s.index.Trim(0)
+    s.store.Trim(0)
+    assert s.names("a") == "own" and list(s.cache.GetPrimaryBlockFacts(s.scope("a")).type_equivs) == ["own"]
+
+
 def test_a_record_whose_source_has_changed_is_scanned_again(s):
     s.add("a", "own")
     s.add("a", "taught", "b")

@@ -107,7 +107,9 @@ std::vector<Facts> CInfoCacheImpl::_GetInfoListToMerge(const py::Ref<CScope>& sc
   return records;
 }
 
+// What was merged may have outlasted the records, so that nobody has read them again.
 Facts CInfoCacheImpl::GetPrimaryBlockFacts(const py::Ref<CScope>& scope) {
+  Store().ReadScopeIfNeeded(*_GetPerFile(scope.For("loc").loc, true), *scope);
   LookupNotes unheeded;
   auto held = _GetInfoDictForScope(scope, unheeded);
   return held ? held.Get(BlockFactsKey(scope, PrimaryScanName(), scope)) : Facts();
