@@ -103,10 +103,12 @@ class CReadings:
 
 
 def GetTraces(loc):
-    """What a scan has read that looked for this module, whether it was there or not: itself, its package, and its name."""
+    """What a scan has read that looked for this module, whether it was there or not: itself, its package, and its name. Who
+    has read a source looks for its stub."""
     folder, _, name = loc.fUrl.removesuffix("/__init__.py").rpartition("/")
     above = itertools.accumulate(folder.split("/"), "{}/{}".format)
-    return [loc.fUrl, folder + "/__init__.py", *(_GetModuleUrl(each, name.partition(".")[0]) for each in above)]
+    files = [loc.fUrl, loc.fUrl.removesuffix("i"), folder + "/__init__.py"]
+    return files + [_GetModuleUrl(each, name.partition(".")[0]) for each in above]
 
 
 def _GetModuleUrl(folder_url, name):

@@ -111,6 +111,15 @@ def test_calls_teach_what_a_stub_no_longer_tells(open_workspace):
     assert w.Resolve("lib.py", 3, "item") == [STR]
 
 
+def test_a_call_no_longer_teaches_what_a_new_stub_hides_from_it(open_workspace, tmp_path):
+    w = open_workspace({"main.py": "from lib import f\nf(1)\n", "lib.py": LIB})
+    assert w.Resolve("lib.py", 5, "x") == [INT]
+    (tmp_path / "main.pyi").write_text("def f(x: int): ...\n")
+    w.Refresh()
+    w.Settle()
+    assert w.Resolve("lib.py", 5, "x") == []
+
+
 def test_a_fact_goes_with_the_module_through_which_it_was_taught_also_when_the_cache_has_forgotten_that(open_workspace):
     w = open_workspace({"lib.py": LIB, "way.py": "from lib import f\n", "main.py": "import way\nway.f(1)\n"})
     assert w.Resolve("lib.py", 5, "x") == [INT]
