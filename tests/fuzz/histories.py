@@ -1,12 +1,15 @@
 """What can happen to a project in an editor: whatever it was, all that is known then must be what a fresh workspace finds.
 
 What scans learn from a call is never handed on to another call here: that may depend on their order. So may what classes
-have that inherit each other in a circle, so a Box is only taken over from a module above.
+have that inherit each other in a circle, so a Box is only taken over from a module above. And a module never gets a stub
+later: what calls had taught without it may stay where only the database knows it.
 """
+import os
 import pathlib
 import re
 import shutil
 import tempfile
+import time
 
 from fuzz.questions import expressions
 from patience import AMPLE, questions_may_take
@@ -14,7 +17,15 @@ from pysource.workspace import CWorkspace
 
 PATHS = "lib/__init__.py", "lib/kit.py", "shop.py", "main.py"
 VALUES = "1", "'a'", "1.5", "b'a'"
-BOX = "class Box:\n    color = $V\n    def __init__(self, size):\n        self.size = size\n    def open(self, key): key\n"
+BOX = """\
+class Box:
+    color = $V
+    def __init__(self, size):
+        self.size = size
+    def open(self, key):
+        key
+        self.extra
+"""
 USES = ("import $M as m\nm.take($V)\n", "import $M\n$M.box.open($V)\n", "from $B import *\ntake($V)\n", "from $B import *\n",
         "from $B import take, Box\nBox($V).open($V)\n", "import $M as m\nbox = m.Box($V)\nbox.extra = $V\nbox.extra\n",
         "import $M as m\ndef use():\n    b = m.Box($V)\n    b.open($V)\n    b.extra\n", "take($V)\n", "")
@@ -23,8 +34,11 @@ TEXT = (  # a statement of each row; $M is a module that changes, $B one that al
     (BOX, "import $B as m\nclass Box(m.Box):\n    def close(self, key):\n        self.size\n", ""),
     ("box = Box($V)\n", "# $V\n"), USES, USES,
     ("def early():\n    late($V)\n",), ("def late(a):\n    a\n", ""))  # a call, and below it the def, which may be typed later
-STEPS = {"edit": 5, "save": 4, "close": 4, "write": 3, "delete": 1, "rename": 1, "restart": 3, "trim": 2, "Refresh": 2}
-PAUSES = [], [], [("Step",)], *3 * [[("Settle",)]]
+STUBS = "def take(a: float): ...\n", "class Box:\n    def open(self, key: bytes): ...\n", "def late(a: int): ...\n"
+STEPS = {"edit": 5, "save": 4, "close": 4, "write": 3, "stub": 2, "delete": 1, "rename": 1, "restart": 3, "trim": 2,
+         "Refresh": 2}
+AHEAD = 0, 0, 0, -1e7, 60, 1e7  # seconds by which the time of a file that others write is ahead of the clock
+PAUSES = [], [], [("Step",)], *2 * [[("Settle",)]], *2 * [[("Settle",), ("ask",), ("trim",)]]
 
 
 class Desk:
@@ -60,9 +74,16 @@ class Desk:
         if self.unsaved.pop(path, None) is not None:
             self.workspace.Close(path)
 
-    def write(self, path, text):
+    def write(self, path, text, ahead=0):
         (self.folder / path).parent.mkdir(exist_ok=True)
         (self.folder / path).write_text(text)
+        if ahead:
+            os.utime(self.folder / path, (time.time() + ahead,) * 2)
+
+    def stub(self, path, text):
+        """Changes the module's stub, if it has one, or deletes it."""
+        if (self.folder / (path + "i")).exists():
+            self.write(path + "i", text) if text else self.delete(path + "i")
 
     def delete(self, path):
         (self.folder / path).unlink(missing_ok=True)
@@ -76,6 +97,18 @@ class Desk:
         """The cache forgets what the database has."""
         self.workspace.fManager.fInfoCache._fCrossFileData.Trim(0)
         self.workspace.fManager.fInfoCache._fSerializedStore.Trim(0)
+
+    def texts(self):
+        return {str(path.relative_to(self.folder)): path.read_text() for path in self.folder.rglob("*.py")} | self.unsaved
+
+    def questions(self):
+        return [(path, *question) for path, text in self.texts().items() for question in expressions(text)]
+
+    def ask(self):
+        """Answers are remembered, and may outlast what they rest on."""
+        self.workspace.Refresh()
+        for question in self.questions():
+            self.workspace.Resolve(*question)
 
     def answer(self, questions):
         self.workspace.Refresh()
@@ -95,9 +128,7 @@ def differences(steps, library):
             for path, text in list(desk.unsaved.items()):
                 # The line being edited defines nothing, so that becomes a comment. And nobody imports what isn't there.
                 (desk.edit if (desk.folder / path).exists() else desk.save)(path, text + "#\n")
-            on_disk = {str(path.relative_to(desk.folder)): path.read_text() for path in desk.folder.rglob("*.py")}
-            texts = on_disk | desk.unsaved
-            questions = [(path, *question) for path, text in texts.items() for question in expressions(text)]
+            texts, questions = desk.texts(), desk.questions()
             answers = desk.answer(questions)
             desk.destroy()
             for path, text in texts.items():
@@ -118,16 +149,22 @@ def history(chance):
         return re.sub(r"\$V", lambda _: chance.choice(VALUES), text)
 
     versions = {path: [[statement(row, path) for row in range(len(TEXT))]] for path in PATHS}
-    steps = [("write", path, "".join(texts[0])) for path, texts in versions.items()] + [("Refresh",), ("Settle",)]
+    steps = [("write", path, "".join(texts[0]), chance.choice(AHEAD)) for path, texts in versions.items()]
+    steps += [("write", path + "i", "".join(STUBS)) for path in chance.sample(busy, chance.randrange(2))]
+    steps += [("Refresh",), *chance.choice(PAUSES[-3:])]
     for step in chance.choices(list(STEPS), STEPS.values(), k=chance.randint(2, 8)):
         path, row = chance.choice(busy), chance.randrange(len(TEXT))
         if step in ("edit", "save", "write"):
             latest = versions[path][-3:]
             versions[path].append([*(text := chance.choice(latest))[:row], statement(row, path), *text[row + 1:]])
-            steps.append((step, path, "".join(chance.choice(versions[path][-3:]))))
+            arguments = [path, "".join(chance.choice([[], *versions[path][-3:]]))]
+            if step == "write":
+                arguments.append(chance.choice(AHEAD))
         else:
-            steps.append((step, *{"close": [path], "delete": [path], "rename": [path, chance.choice(PATHS)]}.get(step, [])))
-        steps += chance.choice(PAUSES)
+            stub = "".join(chance.sample(STUBS, chance.randrange(3)))
+            arguments = {"close": [path], "delete": [path], "stub": [path, stub],
+                         "rename": [path, chance.choice(PATHS)]}.get(step, [])
+        steps += [(step, *arguments), *chance.choice(PAUSES)]
     return steps
 
 
