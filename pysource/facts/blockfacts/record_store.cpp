@@ -83,17 +83,25 @@ void RecordStore::_DiscardFromToWrite(CBlockFactsKey& key) {
 }
 
 // Whether the key's row is about a saved text while that is being edited.
-bool RecordStore::RestsOnEditedFile(CBlockFactsKey& key) const {
+bool RecordStore::RestsOnEditedFile(CBlockFactsKey& key) {
   auto* cache = py::NativeOrNull<CInfoCacheImpl>(_fInfoCache.OrNone());
   if (!cache) return false;
-  auto is_edited = [&](const py::Ref<CScope>& scope) {
-    py::Ref<_CPerFileEntry> per_file = cache->_fPerFileDict.Get(scope->loc);
+  auto is_edited = [&](const Location& loc) {
+    py::Ref<_CPerFileEntry> per_file = cache->_fPerFileDict.Get(loc);
     return per_file && per_file->disk_mtime == kFileModifiedInMemoryMtime;
   };
-  if (key.scanned_scope && is_edited(key.scanned_scope)) return true;
-  if (Facts held = cache->Index().LookupExistingSourceInfo(FactsKey(&key)))
+  if (key.scanned_scope && is_edited(key.scanned_scope->loc)) return true;
+  Facts held = cache->Index().LookupExistingSourceInfo(FactsKey(&key));
+  if (!held) return false;
+  // A key in a file may concern thousands of records, so the file that the last one rested on is tried first.
+  if (last_edited_ && is_edited(last_edited_))
     for (const py::Ref<CScope>& scope : held->scopes_seen.Get())
-      if (is_edited(scope)) return true;
+      if (scope->loc == last_edited_) return true;
+  for (const py::Ref<CScope>& scope : held->scopes_seen.Get())
+    if (is_edited(scope->loc)) {
+      last_edited_ = scope->loc;
+      return true;
+    }
   return false;
 }
 

@@ -87,7 +87,7 @@ class _CSerializedRecordStore final : public CDestroyable {
   absl::InlinedVector<Records, 3> GroupsOf(CScope& scope, bool include_trimmed);
   bool IsRowOutdated(CBlockFactsKey& key) const;
   void AddToWrite(_CSerializedRecord& record);
-  bool RestsOnEditedFile(CBlockFactsKey& key) const;
+  bool RestsOnEditedFile(CBlockFactsKey& key);
   void QueueDeletion(CBlockFactsKey& key);
   void StoreRows(_CPerFileEntry& per_file, const py::ListOf<py::Object>& rows);
   void PutBackSetAside(CScope& scope);
@@ -98,6 +98,8 @@ class _CSerializedRecordStore final : public CDestroyable {
   void NoteWritten(_CPerFileEntry& per_file, const SerializedRecords& records);
   void CheckModuleScopeWritten(_CPerFileEntry& per_file, const py::ListOf<py::Object>& rows);
   void CheckAllScopeNames(const Location& loc, double mtime, bool check_file);
+
+  Location last_edited_;  // see RestsOnEditedFile
 };
 
 inline const Location& FileOf(const CBlockFactsKey& key) { return key.for_scope.For("loc").loc; }
