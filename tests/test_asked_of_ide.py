@@ -12,13 +12,13 @@ import types
 import pytest
 
 import asked_of_ide
-from pysource import analysis, blockfacts, factvault, filespancache, helper, manager, managerimpl, pyconfig
+from pysource import _quickreach, analysis, blockfacts, factvault, filespancache, helper, manager, managerimpl, pyconfig
 from vexabase import location
 from vexabase.destroyable import CDestroyable
-from vexautils import savable
+from vexautils import fileflagkeeper, savable
 
 STRING = annotationlib.Format.STRING
-HOST = (analysis, factvault, filespancache, helper, location, manager, managerimpl, pyconfig, savable,
+HOST = (analysis, factvault, fileflagkeeper, filespancache, helper, location, manager, managerimpl, pyconfig, savable,
         sys.modules[__name__])
 
 LIB = "class Box:\n    def put(self, what):\n        self.what = what\n        what\ndef f(a):\n    a\n"
@@ -53,6 +53,12 @@ def operands(code):
     return {instruction.offset: instruction.argval for instruction in dis.get_instructions(code)}
 
 
+def functions(listed):
+    """By name, those of "Ask(what,*,how) kValue". The others are listed, too."""
+    parts = (entry.partition("(") for entry in listed.split())
+    return {name: eval(f"lambda self, {rest[:-1]}: None") if bracket else None for name, bracket, rest in parts}
+
+
 @pytest.fixture
 def unlisted(monkeypatch):
     """By class or module, what compiled code asks otherwise than the table says."""
@@ -67,14 +73,14 @@ def unlisted(monkeypatch):
             if name not in listed:
                 found[owner].add(name)
             value, operation = read(self, name), operations.get(name)
-            return functools.partial(call, owner, operation, value) if inspect.isfunction(operation) else value
+            return functools.partial(call, owner, name, operation, value) if inspect.isfunction(operation) else value
         return get
 
-    def call(owner, operation, function, *args, **keywords):
+    def call(owner, name, operation, function, *args, **keywords):
         try:
             inspect.signature(operation, annotation_format=STRING).bind(None, *args, **keywords)
         except TypeError as error:
-            found[owner].add(f"{operation.__name__}: {error}")
+            found[owner].add(f"{name}: {error}")
         return function(*args, **keywords)
 
     for name, table in vars(asked_of_ide).items():
@@ -83,7 +89,8 @@ def unlisted(monkeypatch):
             listed = {*dir(table), *annotationlib.get_annotations(table, format=STRING), *dir(CDestroyable)}
             monkeypatch.setattr(cls, "__getattribute__", watch(name, cls.__getattribute__, listed, vars(table)))
     for name, listed in asked_of_ide.MODULES.items():
-        get = watch(name, types.ModuleType.__getattribute__, listed.split(), {})
+        operations = functions(listed)
+        get = watch(name, types.ModuleType.__getattribute__, operations, operations)
         watched = type(name, (types.ModuleType,), {"__getattribute__": get})
         monkeypatch.setattr(importlib.import_module(name), "__class__", watched)
     return found
@@ -123,6 +130,7 @@ def test_that_there_is_nothing_may_be_said_in_any_way(open_workspace, reported, 
     change(factvault.CFactVault, "ReadFileTokenData", lambda data, *_: data or "")
     change(factvault.CFactVault, "GetScansDone", lambda found, mtimes: dict.fromkeys(mtimes, (None, None)) | found)
     change(managerimpl.CAnalysisFactory, "GetSecondaryLocations", lambda stubs, _: stubs or None)
+    monkeypatch.setattr(_quickreach, "CLogger", lambda _: None)  # the engine's front end keeps no log
     for _ in range(2):
         w = open_workspace({"lib.py": LIB, "main.py": MAIN})
         assert [name for _, _, name in w.Resolve("lib.py", 6, "a")] == ["int"]

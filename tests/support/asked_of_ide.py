@@ -5,7 +5,7 @@ Arguments are passed by position, but by keyword behind a star. `bool` stands fo
 `float` for any number, a time in seconds. What returns nothing here may return anything.
 
 Objects with signals are a CDestroyable or have its connect(), connect_while_alive(), destroy(), and their classes its
-class_connect_while_alive(). Handlers get the object first.
+class_connect(), class_connect_while_alive(), class_disconnect(). Handlers get the object first.
 """
 from collections.abc import Iterable, Mapping, Sequence
 
@@ -13,7 +13,7 @@ from pysource import blockfacts
 
 
 class CAnalysisMgr:
-    """The core's way to everything else. The second group is made by the core's own classes."""
+    """The core's way to everything else. The second group is made by the core's own classes, fLocCache first."""
     fAnalysisFactory: CAnalysisFactory
     fCacheMgr: CSourceCacheMgr | None  # a helper process needs none
     fFactVault: CFactVault
@@ -23,8 +23,8 @@ class CAnalysisMgr:
     fSavableMgr: CSavableMgr
     fHelperProcessProxy: CHelperProcess | None
     _fHelperProcessSupport: CHelperProcess | None  # its fHelperCallbackObj is the one that reports
-    fPrimaryScanName: str  # neither is part of the other
-    fDerivedScanName: str
+    fPrimaryScanName: str  # Both begin with ":", and neither is part of the other. They are told to
+    fDerivedScanName: str  # fInfoCache.SetScanNames() and, as keys, to fSweepPlanner._fScanQueue.SetScansToOrder().
     kEnableEOLBlindChecksums: bool
 
     fDeduceCore: CEngineFrontEnd
@@ -61,10 +61,10 @@ class CAnalysisFactory:
     fSavableMgr: CSavableMgr
     _fModFileCache: CDestroyable  # "suspend" (), "unsuspend" (): in between no scan begins
     def FindBuiltinsLoc(self) -> Location | None: ...
-    def GetTypingLocations(self) -> Sequence[Location]: ...  # the main one first
+    def GetTypingLocations(self) -> Sequence[Location]: ...  # the source first: what List is stands only there
     def GetAllLocsForName(self, name, folder, force, from_stub=None, /) -> Sequence[Location]: ...  # the best first
     def _FindPrimaryLocsForNames(self, names, folder, force) -> Iterable[Location | None]: ...
-    def GetPrimaryLocation(self, loc) -> Location: ...
+    def GetPrimaryLocation(self, loc) -> Location: ...  # a stub's is its source. One that has none offers its imports
     def GetSecondaryLocations(self, loc) -> Iterable[Location] | None: ...
     def LocationsForSameModule(self, loc1, loc2) -> bool: ...
     def ListAllModuleNamesInDir(self, folder) -> tuple[set[str], set[str]]: ...
@@ -90,6 +90,7 @@ class CFactVault:
     def ReadFileTokenData(self, loc, mtime) -> bytes | None: ...  # or anything empty
     def GetScansDone(self, mtimes) -> dict[Location, tuple[str | None, object]]: ...  # of the files that it knows
     def SaveDataForFile(self, loc, records, scans_done, mtime, token_parts, *, eol_checksum) -> bool: ...
+    # `token_parts` is empty, or has a pair whose second item takes the place of the file's token data.
     def ClearInfoForFiles(self, locations) -> bool: ...  # both are tried again later when they return false
     def DeleteRecords(self, keys): ...
     def DeleteProjectDataForFiles(self, locations, projects): ...
@@ -106,7 +107,7 @@ class CSavableMgr:
 
 
 class CSavable:
-    """A document or buffer. "save-point" (whether it now equals its file)."""
+    """A document or buffer. "save-point" (whether it now equals its file), before its analysis tells of the change."""
     fLocation: Location
     def IsModified(self) -> bool: ...
     def _GetInitialReadCompleted(self) -> bool: ...
@@ -135,8 +136,8 @@ class CPySourceAnalysis:
 
 class CFileStmtSpanCache:
     """And CStmtSpanCache. "modified" (what has the lists `added` and `removed`)."""
-    _fLogicalList: list[CStmtSpan]
-    fMatchedDiskMTime: float  # 0 without a file
+    _fLogicalList: list[CStmtSpan]  # their scopes named by a blockcontentstash.CChangeFinder
+    fMatchedDiskMTime: float  # 0 without a file, -1 while the text isn't saved
     def Update(self) -> bool: ...
     def _IndexForLineno(self, row) -> int: ...
     def GetEOLBlindChecksum(self) -> object: ...
@@ -155,6 +156,10 @@ class CHelperProcess:
     def FlushQueue(self, *, callback): ...
 
 
+class CFileFlagKeeper:
+    def GetMultipleProbableMimeTypes(self, types): ...  # sets the value of each location
+
+
 class CResourceLocation:
     """Of files and everything else. For each URL there is one object, which no test can see."""
     fUrl: str
@@ -166,30 +171,35 @@ class CResourceLocation:
     def GetLastModificationTime(self) -> float: ...
 
 
+# With kAvailRemoteSupport also vexabase.containers, for its CContainerInspectorManager.
 MODULES = {
     "cache.bufferstore": "CBufferStore",
-    "config": "GetVexaFilename kAvailRemoteSupport kDisableGui",
+    "config": "GetVexaFilename(path) kAvailRemoteSupport kDisableGui",
     "pysource.analysis": "CPySourceAnalysis",
-    "pysource.factvault": "kNoProjectLocation _DbgGetAllScopeNames",
-    "pysource.filespancache": "CFileStmtSpanCache",
-    "pysource.manager": "GetAnalysisMgr",
+    "pysource.factvault": "kNoProjectLocation _DbgGetAllScopeNames(loc,mtime)",
+    "pysource.filespancache": "CFileStmtSpanCache(loc)",
+    "pysource.manager": "GetAnalysisMgr(*,check=True)",
     "pysource.managerimpl": "CAnalysisFactory",
     "pysource.prefs": "kAnalyzeFunctionCalls",
-    "pysource.spancache": "CStmtSpanCache",
-    "pysource.stmtprobe": "TextFromTokens",
-    "pysource.utils": "GetAnalysisForLoc GetLogicalsFromText IsPythonSource",
-    "screenaids.qtpump": "OnMainThread RunLaterOnMainThread",
+    "pysource.spancache": "CStmtSpanCache(cache_mgr,loc,idle_priority)",
+    "pysource.stmtprobe": "TextFromTokens(line)",
+    "pysource.utils": "GetAnalysisForLoc(loc) GetLogicalsFromText(text) IsPythonSource(loc)",
+    "screenaids.qtpump": "OnMainThread() RunLaterOnMainThread(function)",
     "screenaids.qtroots": "QObject",
     "vexabase.farlink": "CRemoteServerManager",
-    "vexabase.langaids": "isbasestring long",
-    "vexabase.location": "CLocalFileLocation CMappedFileLocation CRemoteFileLocation CResourceLocation CreateFromUrl"
-                         " GetLocalName IsAsyncInspectLocation _WaitForInspectMultiple",
+    "vexabase.langaids": "isbasestring(value) long",
+    "vexabase.location": "CLocalFileLocation CMappedFileLocation CRemoteFileLocation CResourceLocation"
+                         " CreateFromUrl(url) GetLocalName(loc) IsAsyncInspectLocation(loc)"
+                         " _WaitForInspectMultiple(locations,callback,force)",
     "vexabase.mime": "kAnalyzableMimeTypes",
-    "vexabase.sundries": "LogException",
-    "vexabase.timeout": "NoArgCallback NoObjCallback PRIORITY_LOW_IDLE idle_add idle_add_while_alive idle_remove"
-                        " timeout_add timeout_add_while_alive timeout_remove",
-    "vexautils.callutils": "log_exceptions",
-    "vexautils.fileflagkeeper": "GetFileFlagKeeper",
-    "vexautils.reflect": "RaiseWithTraceback ReportCurrentException",
+    "vexabase.sundries": "LogException()",
+    # A tag may be removed when its callback has ended.
+    "vexabase.timeout": "NoArgCallback(function) NoObjCallback(function) PRIORITY_LOW_IDLE"
+                        " idle_add(callback,*,priority=0) idle_add_while_alive(callback,owner,*,priority=0)"
+                        " idle_remove(tag) timeout_add(ms,callback) timeout_add_while_alive(ms,callback,owner)"
+                        " timeout_remove(tag)",
+    "vexautils.callutils": "log_exceptions(show)",  # gives a decorator
+    "vexautils.fileflagkeeper": "GetFileFlagKeeper()",
+    "vexautils.reflect": "RaiseWithTraceback(exception,traceback) ReportCurrentException(*,suppress_gui=False)",
     "vexautils.savable": "CSavable",
 }

@@ -57,7 +57,7 @@ py::Ref<CInferContext> CInferContext::SubContext(bool isolated) {
 void CInferContext::Begin(CInferContext* parent, py::Ref<CLogger> logger, double deadline, bool isolated) {
   _fStartTime = GetNowTime();
   fLog = logger ? std::move(logger) : EnginesLogger();
-  fLoggingEnabled = bool(fLog.For("fOutputFile").fOutputFile);
+  fLoggingEnabled = fLog && fLog->fOutputFile;
   fLoggingPrefix = String::Constant<"">();
   end_time = deadline < 0 ? _fStartTime + TimeOfAQuestion(fLoggingEnabled) : deadline;
   fParentCtx = py::Ref<CInferContext>(parent);
