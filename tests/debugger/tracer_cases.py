@@ -360,11 +360,13 @@ results = [with_locals(), died, deep(0) > 0.9 * sys.getrecursionlimit(), sys.get
     same(plain[1:3], [True, True])
 
 
+DEEP = "def deep(n):\n    try:\n        return deep(n + 1)\n    except RuntimeError:\n        return n\ndeep(0)\n"
+
+
 @case
 def the_log_at_the_limit():
     """Its lines are written by Python code, which needs room on the stack where the program has none left."""
-    debugged = Debugged("def deep(n):\n    try:\n        return deep(n + 1)\n    except RuntimeError:\n        return n\n"
-                        "deep(0)\n")
+    debugged = Debugged(DEEP)
     debugged.tracer.set_dprintf_file(open(os.devnull, "w"), -1, 0)
     same(debugged.run(), [])
 
@@ -384,6 +386,14 @@ def an_interrupt_while_the_log_is_written():
                         "except KeyboardInterrupt:\n    pass\n" % len(signals))
     debugged.tracer.set_dprintf_file(Log(), -1, 0)
     same(debugged.run(), [])
+
+
+@case
+def stepping_at_the_limit():
+    """Each stop tells the other threads to wait, which needs room, too."""
+    debugged = Debugged(DEEP, 6, then="step_into")
+    debugged.tracer.set_use_idle_thread(1)
+    same(debugged.run()[:3], ["line <module>:6", "line deep:2", "line deep:3"])
 
 
 @case
@@ -513,6 +523,23 @@ def fork_during_a_stop():
     thread.join()
     tracer.stop_trace()
     same((os.WEXITSTATUS(status), debugged.seen), (1 if EMULATED else 2, ["line work:2"]))
+
+
+TRACED_FROM_THE_START = """import sys
+sys.path.insert(0, %r)
+import debugserver
+server = debugserver.DebugServer(lambda kind, frame, value: print(kind, value[0].__name__))
+debugserver.runwatch.start_trace()
+"""
+
+
+@case
+def traced_from_the_start():
+    """What the interpreter tries and fails to do before it runs a program is no exception of the program."""
+    write("from __future__ import print_function\n" + TRACED_FROM_THE_START % sys.path[1], "sitecustomize.py")
+    process = subprocess.Popen([EMULATED or sys.executable, write("{}[1]\n")], stdout=subprocess.PIPE, stderr=subprocess.PIPE,
+                               env=dict(os.environ, PYTHONPATH=os.getcwd() + os.pathsep + os.environ["PYTHONPATH"]))
+    same(process.communicate()[0].split(), [b"exception", b"KeyError"])
 
 
 EXITS = """import signal, sys, threading, time

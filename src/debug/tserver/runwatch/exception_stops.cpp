@@ -145,18 +145,21 @@ bool exception_may_leave_unreported(tThreadData* thread, PyFrameObject* frame, P
   return stops_when_printed() || get_frame_iblock(frame) < 0 || !matches(type, gSelf.never_stop_excepts);
 }
 
-// Interpreter start-up raises and catches exceptions in frames of its own.
+// Interpreter start-up raises and catches exceptions in frames of its own, known by the name of their function or file.
 bool ignored_top_level_exception(PyFrameObject* frame) {
   DPRINTF(kLogExceptions, "entering ignored_top_level_exception()\n");
   Owned code(get_frame_code(frame));
-  PyObject* name_object = code ? borrow_code_name(code) : nullptr;
-  const char* name = name_object ? _pystring_to_c_string(name_object) : nullptr;
-  if (!name) return false;
-  if (strcmp(name, "execusercustomize") == 0 ||
-      ((strcmp(name, "<frozen zipimport>") == 0 || strcmp(name, "path_hook_for_FileFinder") == 0) &&
-       is_outermost_frame(frame))) {
-    DPRINTF(kLogExceptions, "  NOT STOPPING - single frame with %s\n", name);
-    return true;
+  if (!code) return false;
+  PyObject* texts[] = {borrow_code_name(code), borrow_code_filename(code)};
+  for (PyObject* text : texts) {
+    const char* name = text ? _pystring_to_c_string(text) : nullptr;
+    if (!name) continue;
+    if (strcmp(name, "execusercustomize") == 0 ||
+        ((strcmp(name, "<frozen zipimport>") == 0 || strcmp(name, "path_hook_for_FileFinder") == 0) &&
+         is_outermost_frame(frame))) {
+      DPRINTF(kLogExceptions, "  NOT STOPPING - single frame with %s\n", name);
+      return true;
+    }
   }
   return false;
 }

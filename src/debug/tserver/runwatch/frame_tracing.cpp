@@ -139,6 +139,7 @@ int schedule_f_trace_update() {
 
 void update_trace_lines_in_other_leaf_frames() {
   if (!is_frame_trace_lines_supported()) return;
+  RecursionRoom room(kRoomForCalls);  // up to 3.8 a failed call here would take the program's RecursionError
   SavedError saved;
   Owned frames = call_sys_current_frames();
   if (!frames) return;
