@@ -525,6 +525,20 @@ def fork_during_a_stop():
     same((os.WEXITSTATUS(status), debugged.seen), (1 if EMULATED else 2, ["line work:2"]))
 
 
+@case
+def the_end_of_a_thread_loads_no_library():
+    """A child that is forked meanwhile would have a broken loader, and die at its next import."""
+    import runwatch  # noqa: F401
+
+    def libraries():
+        with open("/proc/self/maps") as maps:
+            return set(line.split()[-1] for line in maps if ".so" in line)
+    before = libraries()
+    start_new_thread(len, ("",))
+    time.sleep(0.2)
+    same(libraries() - before, set())
+
+
 TRACED_FROM_THE_START = """import sys
 sys.path.insert(0, %r)
 import debugserver

@@ -1,3 +1,4 @@
+#include <dlfcn.h>
 #include <errno.h>
 #include <string.h>
 #include <time.h>
@@ -48,6 +49,9 @@ int init_tracercore() {
   if (!gSelf.file_ops) return -1;
   InitCOPathnameTable(&gSelf.code_objects, gSelf.file_ops);
   reset_dbgserver_mutex();
+  // Up to 3.8 the first thread that ends makes the C library load this. A child that is forked meanwhile dies at its next
+  // import, which traced programs are prone to.
+  dlopen("libgcc_s.so.1", RTLD_LAZY);
   return 0;
 }
 
