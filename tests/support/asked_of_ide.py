@@ -32,7 +32,7 @@ class CAnalysisMgr:
     fLocCache: CPlaceStash
     fLogicalAnalyzer: CPGenAnalyzer
     fPyiLogicalAnalyzer: CPGenAnalyzer
-    fScannerBodyStash: CScannerBodyStash | None
+    fScannerBodyStash: CScannerBodyStash | None  # without one, nothing is known of scopes that are edited
     fSweepPlanner: CSweepPlanner
 
 
@@ -61,10 +61,11 @@ class CAnalysisFactory:
     fSavableMgr: CSavableMgr
     _fModFileCache: CDestroyable  # "suspend" (), "unsuspend" (): in between no scan begins
     def FindBuiltinsLoc(self) -> Location | None: ...
-    def GetTypingLocations(self) -> Sequence[Location]: ...  # the source first: what List is stands only there
+    def GetTypingLocations(self) -> Sequence[Location]: ...  # its source first: only that tells what List is
     def GetAllLocsForName(self, name, folder, force, from_stub=None, /) -> Sequence[Location]: ...  # the best first
     def _FindPrimaryLocsForNames(self, names, folder, force) -> Iterable[Location | None]: ...
-    def GetPrimaryLocation(self, loc) -> Location: ...  # a stub's is its source. One that has none offers its imports
+    # A stub's primary location is its source. Of one that has none, what it imports is offered, too.
+    def GetPrimaryLocation(self, loc) -> Location: ...
     def GetSecondaryLocations(self, loc) -> Iterable[Location] | None: ...
     def LocationsForSameModule(self, loc1, loc2) -> bool: ...
     def ListAllModuleNamesInDir(self, folder) -> tuple[set[str], set[str]]: ...
@@ -83,7 +84,12 @@ class CPyConfig:
 
 
 class CFactVault:
-    """The database. "external-db-contents-changed" (locations): another process has written them."""
+    """The database. "external-db-contents-changed" (locations): another process has written them.
+
+    What calls teach about a def is a record of two files, and the second has the calls. The core repeats their derived
+    scan when the first changes, if it has read the record. The IDE has to queue it if not, when a def comes that was
+    called before, and after a restart if it was still queued: ChangeScansDone() says so in time.
+    """
     fProjectLoc: Location | None
     def ReadScopeNames(self, loc, scan_name, mtime) -> tuple[Iterable[str], tuple[Location, ...] | None]: ...
     def ReadScopeDataRecords(self, loc, scan_names, scope_names, mtime) -> list[tuple]: ...  # as saved; "*": all scopes
@@ -107,7 +113,7 @@ class CSavableMgr:
 
 
 class CSavable:
-    """A document or buffer. "save-point" (whether it now equals its file), before its analysis tells of the change."""
+    """A document or buffer. "save-point" (whether it now equals its file)."""
     fLocation: Location
     def IsModified(self) -> bool: ...
     def _GetInitialReadCompleted(self) -> bool: ...
@@ -150,7 +156,8 @@ class CLocationDataCache:
 
 
 class CHelperProcess:
-    """"scan-queue-locs-added", "scan-queue-locs-removed", "primary-scans-completed" (locations)."""
+    """"scan-queue-locs-added", "scan-queue-locs-removed", "primary-scans-completed" (locations).
+    When it comes or goes, the IDE calls fSweepPlanner._UpdateForHelperProcess()."""
     fHelperCallbackObj: CHelperProcess
     def AddPairsToPrimaryQueue(self, pairs, first, *, callback): ...
     def FlushQueue(self, *, callback): ...
