@@ -603,7 +603,7 @@ def an_interrupt_during_an_idle_call():
     if VERSION < (3, 7) or EMULATED:        # where threads and signals don't go together
         return
     signal.signal(signal.SIGINT, signal.default_int_handler)
-    wanted, end = [], time.time() + 10
+    wanted, end = [], time.time() + LIMIT / 2
 
     def wait():                             # apart: Python 3.13 has a loop's jump back outside of the try block around it
         wanted.append(signal.SIGINT)
