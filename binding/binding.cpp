@@ -220,7 +220,12 @@ static void RunLastSteps() {
     LastStep last = std::move(gLastSteps.front());
     gLastSteps.pop_front();
     Module m(last.module.get(), last.name);
-    last.step(m);
+    try {
+      last.step(m);
+    } catch (...) {  // the module stays loaded if only another's import fails, and the next import completes it
+      gLastSteps.push_front(std::move(last));
+      throw;
+    }
   }
 }
 

@@ -31,3 +31,17 @@ def test_every_module_loads_first(before):
         for name in names}
     errors = {name: process.communicate()[1] for name, process in running.items()}
     assert {name: error for name, error in errors.items() if error} == {}
+
+
+def test_what_a_failed_import_left_undone_is_made_up_for():
+    """The other modules that had begun with it stay loaded."""
+    subprocess.run([sys.executable, "-c", """
+import sys
+sys.modules["vexabase.timeout"] = None
+try:
+    import pysource.sweepplanner
+except ImportError:
+    del sys.modules["vexabase.timeout"]
+from pysource import blockfacts, sweepplanner
+blockfacts.timeout, blockfacts.managerimpl, sweepplanner.timeout
+"""], check=True)

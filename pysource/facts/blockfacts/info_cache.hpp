@@ -52,7 +52,7 @@ class CInfoCache : public CDestroyable {
   // record. Scans that are missing or stale go into needs_scan_set, which is empty before.
   virtual Facts GetBlockFacts(const py::Ref<CScope>& scope, bool merge_secondary = true,
                               ScanRequests* needs_scan_set = nullptr);
-  virtual Facts GetPrimaryBlockFacts(const py::Ref<CScope>& scope);  // unmerged; doesn't read the database
+  virtual Facts GetPrimaryBlockFacts(const py::Ref<CScope>& scope);  // unmerged
   virtual Py_ssize_t CountBlockFactsRecords(const py::Ref<CScope>& scope, bool merge_secondary = true);  // or -1
 
   virtual void SetDerivedRefinementMarkPolicy(const py::Ref<CDerivedRefinementPolicy>& policy);
