@@ -103,8 +103,10 @@ class CReadings:
 
 
 def GetTraces(loc):
-    """What a scan has read that looked for this module, whether it was there or not: itself, its package, and its name. Who
-    has read a source looks for its stub."""
+    """What a scan has read that looked for this module, whether it was there or not: itself, its package, and its name.
+
+    Who has read a source has looked for its stub.
+    """
     folder, _, name = loc.fUrl.removesuffix("/__init__.py").rpartition("/")
     above = itertools.accumulate(folder.split("/"), "{}/{}".format)
     files = [loc.fUrl, loc.fUrl.removesuffix("i"), folder + "/__init__.py"]

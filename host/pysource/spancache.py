@@ -52,7 +52,7 @@ class CStmtSpanCache(filespancache.CFileStmtSpanCache):
             line.SetLineRange(stop, line.fLineCount)
         lines[first:behind] = added
         gone = set(removed)
-        self._fCutLines = [line for line in self._fCutLines if line not in gone] + [line for line in added if line.fIncomplete]
+        self._fCutLines = [line for line in self._fCutLines + added if line.fIncomplete and line not in gone]
         return CDelta(added, removed, first, head if head < end else -1)
 
     def _Reread(self, index, row, end, shift):

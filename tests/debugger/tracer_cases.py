@@ -605,7 +605,7 @@ def an_interrupt_during_an_idle_call():
     signal.signal(signal.SIGINT, signal.default_int_handler)
     wanted, end = [], time.time() + LIMIT / 2
 
-    def wait():                             # apart: Python 3.13 has a loop's jump back outside of the try block around it
+    def wait():                             # apart: Python 3.13 has a loop's jump back outside of a try block
         wanted.append(signal.SIGINT)
         while time.time() < end:
             pass
@@ -635,7 +635,10 @@ def render(last):
 
 @case
 def sub_language():
-    """Breakpoints and steps go by the template's lines; the code that implements it is hidden. Equal hooks may come twice."""
+    """Breakpoints and steps go by the template's lines; the code that implements it is hidden.
+
+    Equal hooks may come twice.
+    """
     debugged = Debugged(TEMPLATE)
     tracer, names, stops = debugged.tracer, {}, []
 

@@ -79,8 +79,8 @@ class _CCrossFileData final : public CDestroyable {
   FactsKeys GetDependentScanKeys(const Location& loc, const Scopes* scope_set) const;
   void NoteScanWithoutRecord(const FactsKey& key, const ScopeSet& scopes_seen);  // its key stays unregistered
   void Trim(Py_ssize_t count = -1);
-  // When a file has come to look different, answers must go that rest on derived records whose keys were trimmed: any of
-  // these may have been taught through that file.
+  // When a file has come to look different, answers must go that rest on derived records whose keys were trimmed: any
+  // of these may have been taught through that file.
   void AnnounceUnwatched();
 
  private:
