@@ -115,6 +115,22 @@ Object FindOverride(PyObject* self, PyObject* name, PyTypeObject* native) {
   return found;
 }
 
+// The native class whose C++ methods run on a Python class's instances: `native`, or one that derives from it, when a
+// mix-in stands before that. There may be no other: its methods would run on a foreign instance.
+PyTypeObject* FindNativeBase(PyTypeObject* t, PyTypeObject* native) {
+  for (Py_ssize_t i = 0, n = PyTuple_GET_SIZE(t->tp_mro); i < n; ++i) {
+    auto* base = reinterpret_cast<PyTypeObject*>(PyTuple_GET_ITEM(t->tp_mro, i));
+    bool is_native = PyType_HasFeature(base, Py_TPFLAGS_IMMUTABLETYPE) &&
+                     PyType_HasFeature(base, Py_TPFLAGS_HEAPTYPE) &&
+                     base->tp_basicsize > PyBaseObject_Type.tp_basicsize;
+    if (!is_native || PyType_IsSubtype(native, base)) continue;
+    if (!PyType_IsSubtype(base, native))
+      Raise(PyExc_TypeError, "%.200s: multiple bases have instance lay-out conflict", t->tp_name);
+    native = base;
+  }
+  return native;
+}
+
 // ---- pickling: the type makes a blank instance, the state restores its members
 
 Object Reduce(PyObject* self, Object members) {
@@ -177,9 +193,6 @@ PyTypeObject* TypeParts::Build(int size, PyTypeObject*& place,
   keep(Py_tp_getset, fields_);
   keep(Py_tp_members, members_);
   slots_.push_back({0, nullptr});
-  // Larger than its base, also without members of its own: so the interpreter tells the two apart when a Python class
-  // has several bases. It then builds instances of the class that derives from the others, or refuses.
-  size = std::max(size, int(base_->tp_basicsize + sizeof(void*)));
   PyType_Spec spec = {name_.c_str(), size, 0, flags_, slots_.data()};
   Object made = Object::Take(PyType_FromModuleAndSpec(module_.get(), &spec, reinterpret_cast<PyObject*>(base_)));
   auto* t = reinterpret_cast<PyTypeObject*>(made.get());

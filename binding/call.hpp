@@ -108,6 +108,7 @@ class Each {
 };
 
 // What the registration of types uses.
+PyTypeObject* FindNativeBase(PyTypeObject* type, PyTypeObject* native);
 PyObject* CallWithTuple(PyObject* (*face)(PyObject*, PyObject* const*, Py_ssize_t, PyObject*) noexcept, PyObject* self,
                         PyObject* tuple, PyObject* dict);
 Object Reduce(PyObject* self, Object members);

@@ -334,6 +334,8 @@ class Class : private TypeParts {
     if constexpr (!std::is_final_v<T>) {
       using Open = typename T::template FromPython<T>;
       static_assert(sizeof(Open) == sizeof(T), "FromPython adds no members");
+      if (PyTypeObject* native = FindNativeBase(t, type<T>); native != type<T>)
+        return Object::Take(native->tp_new(t, MakeTuple().get(), nullptr)).release();
       return Construct<T, Open>(t);
     }
     Raise(PyExc_TypeError, "type '%.200s' is not an acceptable base type", type<T>->tp_name);

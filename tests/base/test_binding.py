@@ -70,9 +70,6 @@ def test_overrides_reach_native_callers():
 
 def test_a_mix_in_may_stand_before_the_class_that_it_is_mixed_into():
     class Mine(Overriding, blockreader.CScanner):  # no members beyond those of the class that both have
-        def __new__(cls):
-            return super().__new__(cls)
-
         def __init__(self):
             super().__init__(["done"])
             self.name = "mine"
@@ -83,10 +80,8 @@ def test_a_mix_in_may_stand_before_the_class_that_it_is_mixed_into():
         thing.Scan(0)
     thing.destroy()
     assert calls == ["own list", "mine"]
-    with pytest.raises(TypeError, match="is not safe"):
-        CDestroyable.__new__(Mine)
-    with pytest.raises(TypeError, match="layout differs"):
-        Overriding().__class__ = Mine
+    with pytest.raises(NotImplementedError):
+        CDestroyable.__new__(Mine).Scan(0)
 
 
 def test_finalizer_can_revive_its_object():
