@@ -413,6 +413,22 @@ def a_log_that_ends_itself():
 
 
 @case
+def breakpoints_that_go_while_the_log_is_written():
+    """Its code may let another thread run, which clears them just when they are looked through for a loaded file."""
+    class Log(object):
+        def write(self, text):
+            if text.startswith("lineno = "):
+                debugged.tracer.clear_all_breaks()
+                debugged.server.set_break(debugged.path, 3)
+        def flush(self): pass
+
+    debugged = Debugged("a = 1\nb = 2\nc = 3\n", *[1, 2] * 50)
+    debugged.tracer.set_dprintf_mask(-1)
+    debugged.tracer.set_dprintf_file(Log(), -1, 0)
+    same(debugged.run(), ["line <module>:3"])
+
+
+@case
 def failing_callbacks():
     """What the server raises never reaches the program, and a limit that the program sets meanwhile is kept."""
     def fail(*arguments):

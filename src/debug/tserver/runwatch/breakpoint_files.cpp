@@ -69,6 +69,29 @@ const char* __tracer_find_module(tBPOpsData* bp, const char* name, const char* c
   return module;
 }
 
+// Finds the breakpoints of a line that are in a module's file, which was loaded now.
+static void resolve_line(tBPOpsData* bp, int line, const char* module, PyObject* module_checksum) {
+  tFileOpsData* file_ops = bp->co_table->file_ops;
+  unsigned id = ~0u;
+  while (tBreakpoint* b = next_break(bp, line, id)) {
+    id = b->id;
+    DPRINTF(kLogBreakpoints, "lineno = %d, user_filename = %s, module_filename = %s\n", line,
+            dprint_check_str(b->user_filename), dprint_check_str(b->module_filename));
+    b = find_break(bp, line, id);
+    if (!b || b->module_filename) continue;
+    if (gUseCanonicalPathnames) {
+      const char* checksum = bp->use_checksums ? b->checksum : nullptr;
+      b->module_filename = intern_name(lookup_canonical_pathname(file_ops, b->user_filename, checksum));
+      DPRINTF(kLogBreakpoints, "  found = %s\n", dprint_check_str(b->module_filename));
+    } else if (samefile(file_ops, b->user_filename, module) ||
+               (*b->checksum && is_checksum(module_checksum, b->checksum))) {
+      add_name(bp, b->user_filename, module);
+      b->module_filename = module;
+      DPRINTF(kLogBreakpoints, "Found synonym %s\n", dprint_check_str(module));
+    }
+  }
+}
+
 void __tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename) {
   DPRINTF(kLogBreakpoints, "__tracer_resolve_bp_filenames(module_filename = %s)\n", dprint_check_str(module_filename));
   if (!module_filename || strlen(module_filename) > kMaxNameLength) {
@@ -81,11 +104,10 @@ void __tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename) 
   const char* name = intern_name(pruned);
   if (!name || __tracer_find_module(bp, name, nullptr)) return;
 
-  tFileOpsData* file_ops = bp->co_table->file_ops;
   Owned answer = checksum_of(bp, name);
   if (gUseCanonicalPathnames) {
     const char* checksum = answer && answer != py.Py_None ? _pystring_to_c_string(answer) : nullptr;
-    name = intern_name(register_canonical_pathname(file_ops, name, checksum, nullptr));
+    name = intern_name(register_canonical_pathname(bp->co_table->file_ops, name, checksum, nullptr));
     if (!name) {
       DPRINTF(kLogInternalFailures, "register_canonical_pathname() failed\n");
       return;
@@ -94,24 +116,14 @@ void __tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename) 
   if (!add_name(bp, name, name)) return;
   ++bp->registered_module_count;
 
-  ClearAnyBpsInAllCodeObjects(bp->co_table);
+  int count = 0;
+  int* lines = static_cast<int*>(malloc(sizeof(int) * (bp->line_table.numEntries + 1)));
   CU_HashSearch search;
-  for (auto* e = CU_FirstHashEntry(&bp->line_table, &search); e; e = CU_NextHashEntry(&search)) {
-    for (auto* b = static_cast<tBreakpoint*>(e->value); b; b = b->next_on_line) {
-      DPRINTF(kLogBreakpoints, "lineno = %d, user_filename = %s, module_filename = %s\n", b->lineno,
-              dprint_check_str(b->user_filename), dprint_check_str(b->module_filename));
-      if (b->module_filename) continue;
-      if (gUseCanonicalPathnames) {
-        const char* checksum = bp->use_checksums ? b->checksum : nullptr;
-        b->module_filename = intern_name(lookup_canonical_pathname(file_ops, b->user_filename, checksum));
-        DPRINTF(kLogBreakpoints, "  found = %s\n", dprint_check_str(b->module_filename));
-      } else if (samefile(file_ops, b->user_filename, name) || (*b->checksum && is_checksum(answer, b->checksum))) {
-        add_name(bp, b->user_filename, name);
-        DPRINTF(kLogBreakpoints, "Found synonym %s\n", dprint_check_str(name));
-        b->module_filename = name;
-      }
-    }
-  }
+  for (auto* e = CU_FirstHashEntry(&bp->line_table, &search); e && lines; e = CU_NextHashEntry(&search))
+    lines[count++] = *reinterpret_cast<int*>(e->key());
+  for (int i = 0; i < count; ++i) resolve_line(bp, lines[i], name, answer);
+  free(lines);
+  ClearAnyBpsInAllCodeObjects(bp->co_table);
   DPRINTF(kLogBreakpoints, "Done resolving\n");
 }
 

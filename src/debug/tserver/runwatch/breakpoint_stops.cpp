@@ -81,13 +81,6 @@ static Condition evaluate(const char* text, PyFrameObject* frame, PyObject* hook
   return drop_error(kLogBreakpoints, "Exception in a breakpoint's condition\n") ? kFalse : kFails;
 }
 
-// Ids fall along a line's chain, so the walk can go on after code ran that changed the chain.
-static tBreakpoint* next_break(tBPOpsData* bp, int line, unsigned below) {
-  tBreakpoint* b = breaks_on_line(bp, line);
-  while (b && b->id >= below) b = b->next_on_line;
-  return b;
-}
-
 int __tracer_break_here(tBPOpsData* bp, int event, tThreadData* thread, PyFrameObject* frame, bool count_hits) {
   if (!is_frame(frame)) return 0;
   Location location;
@@ -109,8 +102,8 @@ int __tracer_break_here(tBPOpsData* bp, int event, tThreadData* thread, PyFrameO
     id = b->id;
     bool files_match = location.Matches(bp, b);
     DPRINTF(kLogBreakpoints, "files_match = %d\n", int(files_match));
-    b = next_break(bp, location.line, id + 1);
-    if (!files_match || !b || b->id != id || !b->enabled) continue;
+    b = find_break(bp, location.line, id);
+    if (!files_match || !b || !b->enabled) continue;
     if (count_hits) {
       ++b->hit_count;
       note_changed(bp, b);
@@ -119,8 +112,8 @@ int __tracer_break_here(tBPOpsData* bp, int event, tThreadData* thread, PyFrameO
       Condition condition = evaluate(b->cond, frame, hook);
       if (condition == kFails) stop = true;  // the user sees it, and nothing is used up
       if (condition != kTrue) continue;
-      b = next_break(bp, location.line, id + 1);
-      if (!b || b->id != id) continue;  // cleared meanwhile
+      b = find_break(bp, location.line, id);
+      if (!b) continue;
     }
     if (count_hits && b->ignore_count > 0) {
       --b->ignore_count;

@@ -13,6 +13,17 @@ tBreakpoint* breaks_on_line(tBPOpsData* bp, int line) {
   return entry ? static_cast<tBreakpoint*>(entry->value) : nullptr;
 }
 
+tBreakpoint* next_break(tBPOpsData* bp, int line, unsigned below) {
+  tBreakpoint* b = breaks_on_line(bp, line);
+  while (b && b->id >= below) b = b->next_on_line;
+  return b;
+}
+
+tBreakpoint* find_break(tBPOpsData* bp, int line, unsigned id) {
+  tBreakpoint* b = next_break(bp, line, id + 1);
+  return b && b->id == id ? b : nullptr;
+}
+
 void unlink_from_line(tBPOpsData* bp, tBreakpoint* b) {
   CU_HashEntry* entry = bp->line_table.findProc(&bp->line_table, &b->lineno);
   if (!entry) return;
@@ -99,9 +110,8 @@ int __tracer_set_break(tBPOpsData* bp, const char* file, const char* checksum, i
     DPRINTF(kLogBreakpoints, "No loaded module for the bp... exiting find_bp_filename_synonyms\n");
     return id;
   }
-  for (b = breaks_on_line(bp, line); b; b = b->next_on_line) {
-    if (b->id == id) b->module_filename = module;
-  }
+  b = find_break(bp, line, id);
+  if (b) b->module_filename = module;
   DPRINTF(kLogBreakpoints, "Added bp %s, %i\n", dprint_check_str(module), line);
   return id;
 }

@@ -60,7 +60,10 @@ int tracer_maybe_break_here_without_mutex(tBPOpsData* bp, tThreadData* thread, P
 int tracer_any_bps(tBPOpsData* bp, PyFrameObject* frame);
 int __tracer_break_here(tBPOpsData* bp, int event, tThreadData* thread, PyFrameObject* frame, bool count_hits);
 
-// For those that walk the line table.
+// For those that walk the line table. Ids fall along a line's chain, so the walk can go on after code ran that changed
+// the chain, as that of the log's file may; a breakpoint must be found again then.
 tBreakpoint* breaks_on_line(tBPOpsData* bp, int line);
+tBreakpoint* next_break(tBPOpsData* bp, int line, unsigned below);
+tBreakpoint* find_break(tBPOpsData* bp, int line, unsigned id);  // null: it was cleared
 void unlink_from_line(tBPOpsData* bp, tBreakpoint* b);
 void note_changed(tBPOpsData* bp, tBreakpoint* b);
