@@ -143,10 +143,10 @@ void _CTokenizeContext::AppendToken(Token token) {
       --fOpen.brackets;
       break;
     case kTokenId_FSTRING_START:
-      if (fOpen.fstrings++ == 0) fOpen.triple_quote = 0;
+      ++fOpen.fstrings;
       break;
     case kTokenId_FSTRING_END:
-      --fOpen.fstrings;
+      if (--fOpen.fstrings == 0) fOpen.triple_quote = 0;
       break;
   }
 }
@@ -219,7 +219,7 @@ size_t _CTokenizeContext::LeaveFstring(size_t quotes) {
 
 // Takes the physical lines up to the closing quotes; none when these don't stand further down.
 bool _CTokenizeContext::ReadToClosingQuotes(_CReadState& read_state) {
-  if (!fOpen.fstrings || !fOpen.triple_quote) return false;
+  if (!fOpen.triple_quote) return false;
   const size_t first_row = fRowStarts.size();
   size_t quotes;
   do {
@@ -274,6 +274,21 @@ bool _CTokenizeContext::IsStartKeyword(size_t i, Py_ssize_t nesting_before) cons
   return std::ranges::find(kStartKeywordTexts, text) != std::end(kStartKeywordTexts);
 }
 
+// False when another statement begins there.
+bool _CTokenizeContext::ReadNextLine(_CReadState& read_state) {
+  const std::string_view line = read_state.NextLine();
+  if (read_state.fAtEof) return true;
+  const size_t first_tok = fToks.size();
+  const Open open_before = fOpen;
+  TokenizeUntilEndOfLine(line);
+  ++read_state.fLineno;
+  if (fToks.size() == first_tok || !IsStartKeyword(first_tok, open_before.brackets)) return true;
+  fToks.resize(first_tok);
+  fOpen = open_before;
+  PushBackLastLine(read_state);
+  return false;
+}
+
 // ---- logical lines
 
 static TokenLists MakeLists(const _CTokenizeContext& ctx) {
@@ -300,26 +315,9 @@ py::Ref<CStmtSpan> CStmtSpanParser::_ReadStmtSpan(_CReadState& read_state, _CTok
   data.indent = ctx.MeasureIndent(line);
   ctx.TokenizeUntilEndOfLine(line);
   ++read_state.fLineno;
-  bool is_complete = ctx.fTokComplete && ctx.IsTokenListComplete(), is_cut = false;
-  while (!is_complete && !read_state.fAtEof) {
-    is_cut = ctx.IsFstringBroken();
-    if (!is_cut) {
-      const size_t first_tok = ctx.fToks.size();
-      const _CTokenizeContext::Open open_before = ctx.fOpen;
-      line = read_state.NextLine();
-      if (read_state.fAtEof) break;
-      ctx.TokenizeUntilEndOfLine(line);
-      ++read_state.fLineno;
-      is_cut = ctx.fToks.size() > first_tok && ctx.IsStartKeyword(first_tok, open_before.brackets);
-      if (is_cut) {
-        ctx.fToks.resize(first_tok);
-        ctx.fOpen = open_before;
-        ctx.PushBackLastLine(read_state);
-      }
-    }
-    if (is_cut && !ctx.ReadToClosingQuotes(read_state)) break;
-    is_complete = ctx.fTokComplete && ctx.IsTokenListComplete();
-  }
+  bool is_cut = false;
+  while (!is_cut && !ctx.IsComplete() && !read_state.fAtEof)
+    is_cut = (ctx.IsFstringBroken() || !ctx.ReadNextLine(read_state)) && !ctx.ReadToClosingQuotes(read_state);
   if (!is_cut && !ctx.fTokComplete && ctx.fTokStartPos != -1)  // the input ended within a string
     ctx.AppendToken({ctx.fTokStartPos, Py_ssize_t(ctx.fText.size()), ctx.fTokId, true});
   if (ctx.fToks.empty()) return {};
@@ -327,7 +325,7 @@ py::Ref<CStmtSpan> CStmtSpanParser::_ReadStmtSpan(_CReadState& read_state, _CTok
   data.line_count = read_state.fLineno - data.start_line;
   data.spaces_in_indent = ctx.fSpacesInIndent;
   data.tabs_in_indent = ctx.fTabsInIndent;
-  data.incomplete = !is_complete;
+  data.incomplete = is_cut || !ctx.IsComplete();
   data.may_embed = std::ranges::any_of(ctx.fToks, [](const _CTokenizeContext::Token& token) {
     return token.id == kTokenId_STRING || token.id == kTokenId_COMMENT || token.id == kTokenId_FSTRING_START;
   });

@@ -43,10 +43,10 @@ class _CTokenizeContext final : public py::Instance {
   struct Open {
     Py_ssize_t brackets = 0;
     Py_ssize_t fstrings = 0;
-    // Of the outermost f-string, once it has a field:
-    char triple_quote = 0;           // 0 unless it is triple-quoted
-    size_t field_start = 0;          // of its last field, in fText
-    Py_ssize_t brackets_around = 0;  // open before that field
+    char triple_quote = 0;  // of the outermost f-string, when it has such quotes and a field; else 0
+    // Of its last field:
+    size_t field_start = 0;  // in fText
+    Py_ssize_t brackets_around = 0;
   };
 
   CCodeLexer fTokenizer;
@@ -64,11 +64,10 @@ class _CTokenizeContext final : public py::Instance {
   int MeasureIndent(std::string_view line);  // -1 for a blank one
   void TokenizeUntilEndOfLine(std::string_view line);
   void AppendToken(Token token);
-  bool IsTokenListComplete() const;
+  bool IsComplete() const { return fTokComplete && IsTokenListComplete(); }
   bool IsFstringBroken() const;
-  bool IsStartKeyword(size_t i, Py_ssize_t nesting_before) const;  // of a physical line's first token
-  bool HasBlankBehindColon(size_t i) const;
-  void PushBackLastLine(_CReadState& read_state);
+  // These take more physical lines, if they belong to it.
+  bool ReadNextLine(_CReadState& read_state);
   bool ReadToClosingQuotes(_CReadState& read_state);
   py::Object TokenStr(const Token& token) const;
 
@@ -77,7 +76,11 @@ class _CTokenizeContext final : public py::Instance {
     return {fText.data() + token.start, size_t(token.end - token.start)};
   }
   bool TokenInRange(std::string_view text, size_t first, size_t end) const;
+  bool HasBlankBehindColon(size_t i) const;
+  bool IsStartKeyword(size_t i, Py_ssize_t nesting_before) const;  // of a physical line's first token
+  bool IsTokenListComplete() const;
   void AppendLine(std::string_view line);
+  void PushBackLastLine(_CReadState& read_state);
   void Tokenize(size_t start);
   size_t FindClosingQuotes(size_t start) const;
   bool BeginsString(size_t quotes) const;
