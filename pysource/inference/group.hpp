@@ -1,5 +1,5 @@
-// The inference modules call each other in circles, so importing one imports them all. What needs another module of the
-// group at start is a last step, too.
+// The inference modules call each other in circles, so importing one imports them all: as last steps of its start (see
+// py::Module::Last), as all must be that needs another module of the group.
 #pragma once
 
 #include "binding/binding.hpp"
