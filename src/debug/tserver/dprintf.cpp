@@ -17,6 +17,7 @@ int gDPrintfNativeFileno = -1;
 tDPrintfLogMask gDPrintfMask = kDefaultLogMask;
 tDPData gUnsafeGlobalDPData = {.mask = kDefaultLogMask};
 void (*gDropLogError)() = [] { py.PyErr_Clear(); };
+int gRoomForLog;
 }
 
 namespace {
@@ -28,8 +29,7 @@ tDPData* GlobalData() {
   return &gUnsafeGlobalDPData;
 }
 
-// Keeps an output from being entered a second time, by the file's own code or by another thread. What it calls has room
-// on the stack, also where the program has none left.
+// Keeps an output from being entered a second time, by the file's own code or by another thread.
 class Entered {
  public:
   explicit Entered(tSingleDPData* s) : s_(s) { s_->in_dprint_count = 1; }
@@ -37,7 +37,7 @@ class Entered {
 
  private:
   tSingleDPData* s_;
-  RecursionRoom room_{kRoomForCalls};
+  RecursionRoom room_{gRoomForLog};
 };
 
 PyObject* Format(const char* format, va_list args) {

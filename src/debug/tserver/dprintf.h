@@ -48,6 +48,7 @@ extern int gDPrintfNativeFileno;
 extern tDPrintfLogMask gDPrintfMask;
 extern tDPData gUnsafeGlobalDPData;  // has no lock but the interpreter's
 extern void (*gDropLogError)();      // what becomes of an exception from the file's own code
+extern int gRoomForLog;              // frames for that code where the program has none left: see RecursionRoom
 
 // The process-wide log. The macros compute no argument while logging is off.
 #define DPRINTF(domain, ...)                             \

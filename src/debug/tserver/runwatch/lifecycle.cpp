@@ -89,6 +89,7 @@ int __tracer_init(PyObject* module, const tInitArguments& arguments) {
     init_exc_data(&gSelf.exceptions);
     init_idle_thread_data(&gSelf.idle_thread);
     gDropLogError = [] { drop_error(kLogInternalFailures, "Exception in the log's file\n"); };
+    gRoomForLog = kRoomForCalls;  // without it, Python 3.6 to 3.8 abort a program that has reached its limit
     gSelf.initialized = 1;
   }
   gSelf.autoquit = gSelf.debug_all_threads = gSelf.use_eval_frame = gSelf.save_and_restore_errno = 1;
