@@ -22,10 +22,12 @@ static bool is_handler(PyFrameObject* function, PyObject* interrupted) {
   if (!locals || !names) return false;
   Py_ssize_t count = number(code, "co_argcount") + (number(code, "co_flags") & kVarArgs ? 1 : 0);
   if (py.major_version > 2) count += number(code, "co_kwonlyargcount");  // these stand before *arguments
+  static auto* int_type =
+      static_cast<PyTypeObject*>(lookup_python_function(py.major_version == 2 ? "PyInt_Type" : "PyLong_Type"));
   bool has_number = false;
   auto is_frame_after_number = [&](PyObject* argument) {
-    Py_ssize_t n = as_number(argument);
-    py.PyErr_Clear();  // it is no number, or the function has deleted it
+    Py_ssize_t n = IsInstance(argument, int_type) ? as_number(argument) : 0;  // others' __int__ is the program's code
+    py.PyErr_Clear();  // it is too large, or the function has deleted it
     has_number |= 0 < n && n <= kLastSignal;
     return has_number && argument == interrupted;
   };
