@@ -111,6 +111,16 @@ def test_calls_teach_what_a_stub_no_longer_tells(open_workspace):
     assert w.Resolve("lib.py", 3, "item") == [STR]
 
 
+def test_a_def_that_a_stub_no_longer_hides_is_taught_also_where_its_source_has_it_from_elsewhere(open_workspace, tmp_path):
+    w = open_workspace({"lib.py": LIB, "way.py": "from lib import *\n", "way.pyi": "def f(x: str): ...\n",
+                        "main.py": "from way import *\nf(1)\n"})
+    assert w.Resolve("lib.py", 5, "x") == []
+    (tmp_path / "way.pyi").write_text("")
+    w.Refresh()
+    w.Settle()
+    assert w.Resolve("lib.py", 5, "x") == [INT]
+
+
 def test_a_call_no_longer_teaches_what_a_new_stub_hides_from_it(open_workspace, tmp_path):
     w = open_workspace({"main.py": "from lib import f\nf(1)\n", "lib.py": LIB})
     assert w.Resolve("lib.py", 5, "x") == [INT]

@@ -132,10 +132,12 @@ bool CSingleScopeSecondaryScanner::ScanItem(const WorkItem& item, CInferContext&
          (scan_calls && IsSubscriptTarget(name) && _ScanSubscriptTarget(name, record, ctx));
 }
 
+// With its stubs: the facts of a source's scope have theirs merged in.
 void CSingleScopeSecondaryScanner::NoteFileRead(const Location& loc) {
   const auto& files = Shared().fFilesRead;
-  if (!files.Contains(loc) && _AddDerivedFor(Places().GetPrimaryLocation(loc)))
-    files.Set(loc, Cache().GetDiskModTimeUsed(loc).value());
+  if (files.Contains(loc) || !_AddDerivedFor(Places().GetPrimaryLocation(loc))) return;
+  files.Set(loc, Cache().GetDiskModTimeUsed(loc).value());
+  for (const Location& stub : Places().GetSecondaryLocations(loc)) NoteFileRead(stub);
 }
 
 void CSingleScopeSecondaryScanner::NoteWhatWasRead(CInferContext& ctx) {
