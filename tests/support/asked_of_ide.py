@@ -47,6 +47,7 @@ class CEngineFrontEnd:
 
 class CInfoCache(blockfacts.CInfoCache):
     """Who writes one in place of CInfoCacheImpl also needs:"""
+    fInfoSerializer: CBlockFactsSerializer
     fLocCache: CPlaceStash
     def ChangeScansDone(self, loc, scan_name, done, mtime=None, /): ...
     def GetAllImports(self, locations) -> Iterable[tuple[Location, bytes]]: ...
@@ -89,6 +90,10 @@ class CFactVault:
     What calls teach about a def is a record of two files, and the second has the calls. The core repeats their derived
     scan when the first changes, if it has read the record. The IDE has to queue it if not, when a def comes that was
     called before, and after a restart if it was still queued: ChangeScansDone() says so in time.
+
+    Whose calls these are is told to the one function that blockreader.SetReadingsListener() is given. After derived scans
+    it is called with their file, a dict from the files that they have read to the times that these had, the set of the
+    names that they have followed through imports, and whether they were those of the whole file.
     """
     fProjectLoc: Location | None
     def ReadScopeNames(self, loc, scan_name, mtime) -> tuple[Iterable[str], tuple[Location, ...] | None]: ...
@@ -182,6 +187,8 @@ class CResourceLocation:
 MODULES = {
     "cache.bufferstore": "CBufferStore",
     "config": "GetVexaFilename(path) kAvailRemoteSupport kDisableGui",
+    "external.lib2to3.pgen2.grammar": "opmap",
+    "external.lib2to3.pgen2.pgen": "",  # it only has to be there
     "pysource.analysis": "CPySourceAnalysis",
     "pysource.factvault": "kNoProjectLocation _DbgGetAllScopeNames(loc,mtime)",
     "pysource.filespancache": "CFileStmtSpanCache(loc)",
