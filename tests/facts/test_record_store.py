@@ -319,18 +319,42 @@ def test_what_the_database_has_outlasts_the_edits_of_the_texts_that_it_rests_on(
     assert [s.names(file) for file in "abc"] == ["own", "own taught", "own taught"]
 
 
-def test_a_file_that_is_closed_with_its_edits_is_scanned_again(s):
+@pytest.mark.parametrize("read_before", ["", "bc"])
+@pytest.mark.parametrize("edited", ["a", "ab"])
+def test_rows_that_are_first_read_or_trimmed_during_an_edit_outlast_it(s, read_before, edited):
+    for file in "abc":
+        s.add(file, "own")
+    s.add("b", "taught", "c", seen=["a"])
+    s.add("c", "taught", "c", seen=["a"])
+    s.restart()
+    assert [s.names(file) for file in read_before] == ["own taught"] * len(read_before)
+    for file in edited:
+        s.edit(file)
+    s.index.AddNeedsScanInfoKeySet({s.key(file, "c") for file in read_before})
+    assert [s.names(file) for file in "bc"] == ["own"] * 2
+    s.trim()
+    s.cache.FinishedWithScans(s.scope("c"), ":derived")
+    s.restart()
+    assert [s.names(file) for file in "bc"] == ["own taught"] * 2
+
+
+@pytest.mark.parametrize("clear_db, left", [(False, "own taught"), (True, "own")])
+def test_a_file_that_is_closed_with_its_edits_is_scanned_again(s, clear_db, left):
     a, mtime = s.loc("a"), s.entry("a").disk_mtime
     s.add("a", "own")
+    s.add("a", "taught", "b")
     s.cache.ChangeScansDone(a, ":primary", True)
     s.cache.WriteToDatabase()
     s.edit("a")
     s.cache.ChangeScansDone(a, ":primary", False)
     del s.workspace.fManager.fCacheMgr.fBuffers[a]
-    s.cache.ClearFiles([a], False)
+    s.cache.ClearFiles([a], clear_db)
     assert s.cache.GetScansDoneForMultipleFiles({a: mtime}) == {}
     s.add("a", "own")
-    assert s.names("a") == "own"
+    s.cache.WriteToDatabase()
+    assert s.names("a") == left
+    s.restart()
+    assert s.names("a") == left
 
 
 def test_another_process_s_write_loses_nothing_that_is_only_here(s):
@@ -370,6 +394,23 @@ def test_an_entry_goes_when_nothing_needs_it(s):
     s.store._MaybeDiscardLocInIdle(s.loc("b"))
     assert (entries(), s.store._fPerFileTokensByLoc) == ("", {})
     assert s.names("a") == "own taught"
+
+
+@pytest.mark.parametrize("ends", [lambda s: s.change_on_disk("a"), lambda s: s.store._IdleToMaybeDiscardLocs(),
+                                  lambda s: s.cache.ClearFiles([s.loc("a")], False)], ids=["changes", "is let go", "is cleared"])
+def test_answers_go_with_the_file_that_had_taught_them_also_when_that_is_forgotten(s, ends):
+    for file in "abc":
+        s.add(file, "own")
+    s.add("b", "taught", "c", seen=["a"])
+    s.add("c", "taught", "b")
+    s.cache.WriteToDatabase()
+    s.names("b"), s.names("c")
+    s.index.Trim(0)
+    s.store.RemoveRecordsForLoc(s.loc("a"))
+    heard = set()
+    s.cache.connect("scopes-modified", lambda _, changed, incomplete: heard.update(*changed.values()))
+    ends(s)
+    assert heard & {s.scope("b"), s.scope("c")} == {s.scope("b")}
 
 
 def test_an_entry_goes_also_behind_a_write_that_the_database_had_declined(s):

@@ -130,6 +130,18 @@ def test_a_call_no_longer_teaches_what_a_new_stub_hides_from_it(open_workspace, 
     assert w.Resolve("lib.py", 5, "x") == []
 
 
+def test_a_fact_is_back_with_the_module_through_which_it_was_taught(open_workspace):
+    w = open_workspace({"lib.py": LIB, "way.py": "from lib import f\n", "main.py": "import way\nway.f(1)\n"})
+    w.Edit("way.py", "f = 1\n")
+    w.Settle()
+    assert w.Resolve("lib.py", 5, "x") == []
+    w.fManager.fInfoCache._fCrossFileData.Trim(0)
+    w.fManager.fInfoCache._fSerializedStore.Trim(0)
+    w.Close("way.py")
+    w.Settle()
+    assert w.Resolve("lib.py", 5, "x") == [INT]
+
+
 def test_a_fact_goes_with_the_module_through_which_it_was_taught_also_when_the_cache_has_forgotten_that(open_workspace):
     w = open_workspace({"lib.py": LIB, "way.py": "from lib import f\n", "main.py": "import way\nway.f(1)\n"})
     assert w.Resolve("lib.py", 5, "x") == [INT]

@@ -141,12 +141,8 @@ void CInfoCacheImpl::FinishedWithScans(const py::Ref<CScope>& scope, const Strin
   Log().Log1("FinishedWithScans called scan_name = %r, scope = %r", scan_name, scope);
   if (!_GetPerFile(scope->loc, false)) return;
   FactsKeys leftover = KeysOfScan(scope, scan_name).Marked(Index());
-  if (leftover.empty()) return;
-  ChangedDict changed = ChangedDict::New();
-  for (const FactsKey& key : leftover) {
-    Store().RemoveRecordForKey(*key, true);  // while the index tells what it rests on
-    _AddToChangedDict(changed, key->for_scope);
-  }
+  for (const FactsKey& key : leftover)
+    Store().RemoveRecordForKey(*key, true);  // while the index tells what they rest on
   Index().RemoveInfoKeySet(leftover);
-  _EmitScopesModified(changed);
+  AnnounceForScopesOf(leftover);
 }

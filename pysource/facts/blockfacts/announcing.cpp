@@ -49,6 +49,13 @@ void CInfoCacheImpl::_EmitScopesModified(ChangedDict info_changed_dict, ChangedD
   Emit(this, py::Name<"scopes-modified">(), this, info_changed_dict, incomplete_changed_dict);
 }
 
+void CInfoCacheImpl::AnnounceForScopesOf(const FactsKeys& keys) {
+  if (keys.empty()) return;
+  ChangedDict changed = ChangedDict::New();
+  for (const FactsKey& key : keys) _AddToChangedDict(changed, key->for_scope);
+  _EmitScopesModified(changed);
+}
+
 void CInfoCacheImpl::BeginDeferScopesModified() {
   if (_fDeferScopesModifiedDepth == 0) {
     _fPendingInfoChanged = ChangedDict::New();

@@ -90,6 +90,8 @@ void _CCrossFileData::Init(py::Ref<CInfoCacheImpl> info_cache, Py_ssize_t active
   }
   _fDependentScans = py::New<CScopeDependantCache>();
   _fDependentScans->Init(String("_CCrossFileData._fDependentScans"), -1, false);
+  unwatched_ = py::New<CScopeDependantCache>();
+  unwatched_->Init(String("_CCrossFileData.unwatched_"), -1, false);
 }
 
 void _CCrossFileData::Clear() {
@@ -97,7 +99,7 @@ void _CCrossFileData::Clear() {
   marked.Clear();
   Held().Clear();
   SetAside().Clear();
-  unwatched_.Clear();
+  Unwatched().Clear();
   DependentScans().Clear();
 }
 
@@ -184,6 +186,7 @@ Facts _CCrossFileData::UpdateExistingSourceInfo(const FactsKey& key, const Facts
   CBlockFactsKey& its = key.For("for_scope");
   Facts before = info ? Held().SetValue(its, *info) : Held().DiscardValueForKey<CBlockFacts>(its);
   if (!before && SetAside().Length() > 0) before = SetAside().DiscardValueForKey<CBlockFacts>(its);
+  if (info) Unwatched().RemoveFromCache(key);
   if (info && info->scopes_seen) DependentScans().AddToCache(key, py::ToPython(true), info->scopes_seen.Get());
   else DependentScans().RemoveFromCache(key);
   return before;
@@ -223,11 +226,15 @@ void _CCrossFileData::TakeBackSetAside(const py::Ref<CScope>& scope) {
     if (info) Hold(info);
 }
 
+static FactsKeys WithoutNone(const CScopeDependantCache::Keys& keys) {
+  FactsKeys found;
+  for (const py::Object& key : keys)
+    if (!key.IsNone()) found.Add(py::As<FactsKey>(key));
+  return found;
+}
+
 FactsKeys _CCrossFileData::GetDependentScanKeys(const Location& loc, const Scopes* scope_set) const {
-  FactsKeys keys;
-  for (const py::Object& key : DependentScans().GetDependentKeys(loc, scope_set))
-    if (!key.IsNone()) keys.Add(py::As<FactsKey>(key));
-  return keys;
+  return WithoutNone(DependentScans().GetDependentKeys(loc, scope_set));
 }
 
 void _CCrossFileData::NoteScanWithoutRecord(const FactsKey& key, const ScopeSet& scopes_seen) {
@@ -242,7 +249,6 @@ static bool IsIrreplaceable(const CBlockFacts& info) {
 
 // A record that the store or the database can give again is forgotten with its key. A transient one is set aside.
 // A marked key stays: else its stale record would come back unannounced, and its scan find nothing to tell or remove.
-// From here on nobody knows what a derived record rested on: see AnnounceUnwatched.
 void _CCrossFileData::Trim(Py_ssize_t count) {
   if (count < 0) count = std::max<Py_ssize_t>(_fActiveScopeTrimCount, 0);
   if (Held().Length() < count) return;
@@ -255,10 +261,13 @@ void _CCrossFileData::Trim(Py_ssize_t count) {
     }
     RemoveInfoKeySet(forgotten);
     for (const FactsKey& key : forgotten)
-      if (!Cache()._IsPrimaryKey(key)) _AddToChangedDict(unwatched_, scope);
+      if (!Cache()._IsPrimaryKey(key))
+        Unwatched().AddToCache(key, py::ToPython(true), records.Get(key)->scopes_seen.Get());
   }
 }
 
-void _CCrossFileData::AnnounceUnwatched() {
-  if (!unwatched_.empty()) Cache()._EmitScopesModified(std::exchange(unwatched_, ChangedDict::New()));
+void _CCrossFileData::AnnounceUnwatched(const Location& loc) {
+  CScopeDependantCache::Keys keys;
+  Unwatched().InvalidateScopes(loc, std::array{WildcardScope(loc)}, &keys);
+  Cache().AnnounceForScopesOf(WithoutNone(keys));
 }

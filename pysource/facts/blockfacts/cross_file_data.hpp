@@ -79,16 +79,17 @@ class _CCrossFileData final : public CDestroyable {
   FactsKeys GetDependentScanKeys(const Location& loc, const Scopes* scope_set) const;
   void NoteScanWithoutRecord(const FactsKey& key, const ScopeSet& scopes_seen);  // its key stays unregistered
   void Trim(Py_ssize_t count = -1);
-  // When a file has come to look different, answers must go that rest on derived records whose keys were trimmed: any
-  // of these may have been taught through that file.
-  void AnnounceUnwatched();
+  // When a file has come to look different, or isn't watched any more, answers must go that rest on derived records
+  // which were taught through it and whose keys were trimmed.
+  void AnnounceUnwatched(const Location& loc);
 
  private:
   CInfoCacheImpl& Cache() const;
   _CKeyedUsageDictByLocScope& Held() const { return _fInfoDictByScope.For("_fRecencyMap"); }
   _CKeyedUsageDictByLocScope& SetAside() const { return _fTrimmedTransientInfoDict.For("_fRecencyMap"); }
   CScopeDependantCache& DependentScans() const { return _fDependentScans.For("_fCache"); }
+  CScopeDependantCache& Unwatched() const { return unwatched_.For("_fCache"); }
   void AnnounceMarks(const FactsKeys* added_set, const FactsKeys* removed_set);
 
-  ChangedDict unwatched_ = ChangedDict::New();
+  py::Ref<CScopeDependantCache> unwatched_;  // the trimmed keys of derived records, by what these rested on
 };

@@ -65,6 +65,11 @@ void CInfoCacheImpl::ReadStoredState(_CPerFileEntry& per_file) {
 
 // ---- following
 
+bool CInfoCacheImpl::IsEdited(const Location& loc) const {
+  PerFile per_file = _fPerFileDict.Get(loc);
+  return per_file && per_file->IsEdited();
+}
+
 void CInfoCacheImpl::OnSavePoint(const py::Object& savable, bool not_modified) {
   PerFile per_file = _GetPerFile(Location(py::Attr<"fLocation">(savable)), false);
   if (!per_file || !py::Ask<"_GetInitialReadCompleted", bool>(savable)) return;
@@ -101,6 +106,7 @@ void CInfoCacheImpl::MaybeDiscardPerFile(const Location& loc) {
   MergedFacts().InvalidateScopes(loc, std::array{WildcardScope(loc)});
   Store().InvalidatePerFileTokensForLoc(loc);  // it counts as written: the next version would be saved without one
   py::Ask<"RemoveFileLocsToWatch">(fSavableMgr, std::vector{loc});
+  Index().AnnounceUnwatched(loc);
 }
 
 void CInfoCacheImpl::ClearFiles(const Locations& locs, bool clear_db) {
@@ -121,6 +127,8 @@ void CInfoCacheImpl::ClearFiles(const Locations& locs, bool clear_db) {
   for (const PerFile& per_file : entries)
     if (per_file->disk_mtime == kFileModifiedInMemoryMtime && !BufferOf(per_file->loc))
       per_file->disk_mtime = kFileDoesNotExistMtime;
+  for (const PerFile& per_file : entries) Index().AnnounceUnwatched(per_file->loc);
+  Store().ReviewSpared(true);  // this is how an editor drops the edits of a file
 }
 
 void CInfoCacheImpl::Clear() {

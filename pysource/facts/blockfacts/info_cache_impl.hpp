@@ -110,6 +110,7 @@ class CInfoCacheImpl final : public CInfoCache {
 
   // ---- "scopes-modified" (announcing.cpp). The dicts are handed over.
   void _EmitScopesModified(ChangedDict info_changed_dict, ChangedDict incomplete_changed_dict = {});
+  void AnnounceForScopesOf(const FactsKeys& keys);  // none: emits nothing
   void _AddPrimaryFileToChangedDict(const ChangedDict& changed) const;
   void BeginDeferScopesModified() override;
   void FlushScopesModified() override;
@@ -135,6 +136,7 @@ class CInfoCacheImpl final : public CInfoCache {
 
   // ---- per-file entries (file_entries.cpp)
   PerFile _GetPerFile(const Location& loc, bool create);
+  bool IsEdited(const Location& loc) const;
   void MaybeDiscardPerFile(const Location& loc);
   void Clear();  // the database stays as it is
   void SetScanNames(py::ListOf<String> scan_names, py::ListOf<String> whole_file_scan_names);

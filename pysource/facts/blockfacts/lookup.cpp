@@ -51,8 +51,8 @@ void CInfoCacheImpl::DecodeRecords(const py::Ref<CScope>& scope, LookupNotes& no
   dropped.Add(damaged);
   if (dropped.empty()) return;
 
-  for (const FactsKey& key : dropped) Store().RemoveRecordForKey(*key);
   for (const FactsKey& key : Index().AddNeedsScanInfoKeySet(dropped)) notes.AddToNeedsScan(key->Request());
+  for (const FactsKey& key : dropped) Store().RemoveRecordForKey(*key);  // only now: it tells what its row rests on
   // Not every caller passes the notes on, and a scope that is left without records never says again that it needs one.
   _EmitNeedsScanAdded(damaged, {});
 }

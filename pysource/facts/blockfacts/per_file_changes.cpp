@@ -9,23 +9,39 @@
 // ---- another version of the file
 
 void _CPerFileEntry::UpdateDiskMtime(double new_mtime, FactsKeys& changed_key_set) {
-  if (new_mtime == disk_mtime) return;
+  if (new_mtime == disk_mtime) {
+    if (new_mtime == kFileDoesNotExistMtime) mtime_before_edits = 0;  // closed with its edits, it is really gone
+    return;
+  }
   py::Ref<_CPerFileEntry> kept(this);
+  const bool was_edited = IsEdited();
   bool is_first_edit = new_mtime == kFileModifiedInMemoryMtime && IsRealOrMissing();
   double old_mtime = std::exchange(disk_mtime, new_mtime);
+  // One that was closed with its edits may be edited again before anything has read its saved text.
+  const double mtime_before =
+      std::exchange(mtime_before_edits, is_first_edit ? std::max(old_mtime, mtime_before_edits) : 0);
   if (is_first_edit) return MoveRecordsIntoMemory(old_mtime);
   bool is_latest = new_mtime >= same_since;  // unless the file's time was ahead of the clock
   if (old_mtime == kFileModifiedInMemoryMtime && IsWritable() && LooksTheSame() && is_latest) {
     same_until = std::max(same_until, new_mtime);
-    return MoveRecordsOutOfMemory();
+    MoveRecordsOutOfMemory();
+  } else {
+    // A file that was closed with its edits has only seemed to be missing, and the database has this version of it.
+    const bool may_be_stored = old_mtime == kFileDoesNotExistMtime && !clear_db;
+    NoteDifference();
+    InvalidateAll(changed_key_set);
+    if (may_be_stored) {
+      fDatabaseChanged = true;
+      Cache()._GetPerFile(loc, false);  // before a write clears what is stored
+      SetScansDone(String::Constant<"">());
+    }
   }
-  NoteDifference();
-  InvalidateAll(changed_key_set);
+  if (was_edited) Store().ReviewSpared(new_mtime == mtime_before);
 }
 
 void _CPerFileEntry::NoteDifference() {
   same_since = 1, same_until = 0;
-  Index().AnnounceUnwatched();
+  Index().AnnounceUnwatched(loc);
 }
 
 // An edit leaves most facts as they are. They become transient; the database keeps those of the text on disk.
@@ -36,7 +52,6 @@ void _CPerFileEntry::MoveRecordsIntoMemory(double old_mtime) {
   FactsKeys damaged;
   for (const py::Ref<_CSerializedRecord>& record : records) {
     const FactsKey& key = record->key;
-    Store().RemoveRecordForKey(key.For("for_scope"));
     if (record->disk_mtime != old_mtime) continue;
     record->disk_mtime = kFileModifiedInMemoryMtime;
     bool holds = StillHolds(*record);
@@ -50,6 +65,7 @@ void _CPerFileEntry::MoveRecordsIntoMemory(double old_mtime) {
       if (holds) damaged.Add(key);
     }
   }
+  for (const py::Ref<_CSerializedRecord>& record : records) Store().RemoveRecordForKey(record->key.For("for_scope"));
   ForgetStoredNames();
   Cache()._EmitNeedsScanAdded(damaged, {});
 }

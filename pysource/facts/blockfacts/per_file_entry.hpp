@@ -15,6 +15,7 @@ class _CPerFileEntry final : public py::Instance {
   py::Ref<CInfoCache> fInfoCache;
   Location loc;
   double disk_mtime = 0;
+  double mtime_before_edits = 0;            // of the saved text that edits hide; 0: none
   double same_since = 1, same_until = 0;    // to other files the text looks as it did between these times, if any
   py::SetOf<ScopeName> all_db_scope_names;  // that have a primary record in the database; frozen while there are none
   py::Own<py::Tuple> fProjectLocs;          // whose data in the database covers the file
@@ -32,6 +33,8 @@ class _CPerFileEntry final : public py::Instance {
 
   bool IsWritable() const { return disk_mtime > 1; }                        // the time is a real one
   bool IsRealOrMissing() const { return IsWritable() || disk_mtime == 0; }  // only then the database counts
+  // Also once it is closed with its edits, and seems to be missing until it is scanned again.
+  bool IsEdited() const { return disk_mtime == -1 || (disk_mtime == 0 && mtime_before_edits != 0); }
   bool IsPrimaryScanDone() const;
   void SetScansDone(const String& scans_done);
   void ForgetStoredNames();

@@ -36,6 +36,7 @@ void RecordStore::Init(CInfoCache* info_cache, Py_ssize_t record_trim_count, Py_
   _fPerFileTokensByLoc = decltype(_fPerFileTokensByLoc)::New();
   _fPendingDbDeletesByLoc = decltype(_fPendingDbDeletesByLoc)::New();
   _fMaybeDiscardLocs = py::SetOf<Location>::New();
+  spared_ = Keys::New();
 }
 
 void RecordStore::Clear() {
@@ -45,6 +46,7 @@ void RecordStore::Clear() {
   _fToWriteByLoc.Clear();
   _fPerFileTokensByLoc.Clear();
   _fToWriteRecordCount = 0;
+  spared_ = Keys::New();
   py::Check(PySet_Clear(_fMaybeDiscardLocs.OrNone()));
   if (!_fScheduledIdleToMaybeDiscardLocs) return;
   py::Ask<"idle_remove">(Scheduler(), _fScheduledIdleToMaybeDiscardLocs);
@@ -86,13 +88,15 @@ void RecordStore::_DiscardFromToWrite(CBlockFactsKey& key) {
 bool RecordStore::RestsOnEditedFile(CBlockFactsKey& key) {
   auto* cache = py::NativeOrNull<CInfoCacheImpl>(_fInfoCache.OrNone());
   if (!cache) return false;
-  auto is_edited = [&](const Location& loc) {
-    py::Ref<_CPerFileEntry> per_file = cache->_fPerFileDict.Get(loc);
-    return per_file && per_file->disk_mtime == kFileModifiedInMemoryMtime;
-  };
+  auto is_edited = [&](const Location& loc) { return cache->IsEdited(loc); };
   if (key.scanned_scope && is_edited(key.scanned_scope->loc)) return true;
   Facts held = cache->Index().LookupExistingSourceInfo(FactsKey(&key));
-  if (!held) return false;
+  if (!held) {  // the row was first read during the edit
+    if (py::Ref<Record> record = LookupSerializedRecord(key, false))
+      for (auto [loc, mtime] : record->dep_mtimes)
+        if (is_edited(loc)) return true;
+    return false;
+  }
   // A key in a file may concern thousands of records, so the file that the last one rested on is tried first.
   if (last_edited_ && is_edited(last_edited_))
     for (const py::Ref<CScope>& scope : held->scopes_seen.Get())
@@ -107,10 +111,24 @@ bool RecordStore::RestsOnEditedFile(CBlockFactsKey& key) {
 
 // What an edit has made stale holds again if it is never saved. Should it be, the row's times tell that it is outdated.
 void RecordStore::QueueDeletion(CBlockFactsKey& key) {
-  if (RestsOnEditedFile(key)) return;
+  if (RestsOnEditedFile(key)) {
+    // What an edited file tells of itself is announced with it, and would be kept for every name ever typed.
+    bool is_of_own_file = key.scanned_scope && key.scanned_scope->loc == FileOf(key) && Cache().IsEdited(FileOf(key));
+    if (!is_of_own_file) spared_.Add(FactsKey(&key));
+    return;
+  }
   Keys keys = _fPendingDbDeletesByLoc.Get(FileOf(key));
   if (!keys) _fPendingDbDeletesByLoc.Set(FileOf(key), keys = Keys::New());
   keys.Add(FactsKey(&key));
+}
+
+void RecordStore::ReviewSpared(bool may_hold_again) {
+  if (spared_.empty()) return;
+  const FactsKeys keys = may_hold_again ? py::As<FactsKeys>(spared_) : FactsKeys();
+  bool any_edited = false;
+  for (auto [loc, per_file] : Cache()._fPerFileDict) any_edited |= per_file->IsEdited();
+  if (!any_edited) spared_ = Keys::New();
+  Cache().AnnounceForScopesOf(keys);  // answers were given without them
 }
 
 bool RecordStore::RemoveRecordForKey(CBlockFactsKey& key, bool remove_from_db) {
@@ -118,7 +136,7 @@ bool RecordStore::RemoveRecordForKey(CBlockFactsKey& key, bool remove_from_db) {
   AsideToWrite().DiscardValueForKey<Record>(key);
   AsideTransient().DiscardValueForKey<Record>(key);
   _DiscardFromToWrite(key);
-  if (remove_from_db) QueueDeletion(key);
+  if (remove_from_db && !spared_.Contains(FactsKey(&key))) QueueDeletion(key);
   return bool(removed);
 }
 

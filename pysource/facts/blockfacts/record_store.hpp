@@ -30,7 +30,7 @@ class _CSerializedRecordStore final : public CDestroyable {
 
   PY_COLLECTED(CDestroyable, _fInfoCache, _fRecordsByForScope, _fToWriteByLoc, _fPerFileTokensByLoc,
                _fTrimmedToWriteRecordsForScope, _fTrimmedTransientRecordsForScope, _fMaybeDiscardLocs,
-               _fScheduledIdleToMaybeDiscardLocs, _fPendingDbDeletesByLoc)
+               _fScheduledIdleToMaybeDiscardLocs, _fPendingDbDeletesByLoc, spared_)
 
   static py::Ref<_CSerializedRecordStore> New(CInfoCache& info_cache, Py_ssize_t record_trim_count,
                                               Py_ssize_t all_scope_read_max);
@@ -39,9 +39,11 @@ class _CSerializedRecordStore final : public CDestroyable {
 
   // ---- single records (record_store.cpp)
 
-  FactsChange StoreSerializedRecord(_CSerializedRecord& record);              // how it differs from the one before
-  bool RemoveRecordForKey(CBlockFactsKey& key, bool remove_from_db = false);  // whether it was there, and not set aside
+  FactsChange StoreSerializedRecord(_CSerializedRecord& record);  // how it differs from the one before
+  // Whether it was there, and not set aside. A row that an edit has made stale stays in the database all the same.
+  bool RemoveRecordForKey(CBlockFactsKey& key, bool remove_from_db = false);
   void RetireRecordDbState(CBlockFactsKey& key);  // cancels its write and queues its row's deletion; the record stays
+  void ReviewSpared(bool may_hold_again);         // when an edit has ended, with a save or without
   py::Ref<_CSerializedRecord> LookupSerializedRecord(CBlockFactsKey& key, bool move_to_first = true,
                                                      bool include_trimmed = false);
   Py_ssize_t GetToWriteCount(const Location& loc = {}) const;  // without a file, of all
@@ -99,6 +101,7 @@ class _CSerializedRecordStore final : public CDestroyable {
   void CheckModuleScopeWritten(_CPerFileEntry& per_file, const py::ListOf<py::Object>& rows);
   void CheckAllScopeNames(const Location& loc, double mtime, bool check_file);
 
+  Keys spared_;           // of rows that are stale only because of an edit; they stay
   Location last_edited_;  // see RestsOnEditedFile
 };
 
