@@ -129,5 +129,13 @@ Result CDeduceCoreImpl::_FindResolvedForUnaryOperator(std::string_view op, CNode
 }
 
 Result CDeduceCoreImpl::_FindResolvedsForSlotResult(const Result& operand, std::string_view slot, CInferContext& ctx) {
-  return _ResolveCall({_ResolveGetAttr({operand}, slot, ctx)}, "()", ctx);
+  Result returned = _ResolveCall({_ResolveGetAttr({operand}, slot, ctx)}, "()", ctx);
+  // With NotImplemented a method declines its right operand: no operator gives that. Its class has two names in stubs,
+  // and a program may have one of its own that is called so.
+  auto may_decline = [](const Answer& value) { return InfoContains(value->ClassName(), "NotImplementedType"); };
+  py::Ref<CScope> builtins = Places().GetBuiltinScope();
+  if (!builtins || std::ranges::none_of(returned->resolved, may_decline)) return returned;
+  Answers declined = Resolve(builtins->ExprIn(String::Constant<"NotImplemented">()), ctx), values = returned->resolved;
+  values.RemoveIf([&](const Answer& value) { return declined.Contains(value); });
+  return ResultUnlessEmpty(std::move(values));
 }
