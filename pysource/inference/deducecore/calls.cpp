@@ -24,20 +24,39 @@ void AddInstanceHint(Answers& resolved, const Answer& hint) {
   }
 }
 
-// The builtins whose result depends on their arguments in a way that no hint says.
-struct BuiltinCall {
+// Results that depend on the arguments of a call in a way that no hint says.
+struct CallByArguments {
   CDeduceCoreImpl& engine;
   Answers& resolved;
   std::string_view trailer;
   CInferContext& ctx;
 
-  bool AddResultsOf(const Answer& callee) const {  // whether it is one of them
+  bool AddResultsOfBuiltin(const Answer& callee) const {  // whether it is such a builtin
     if (!engine.Places().IsBuiltinLoc(callee->loc())) return false;
     if (callee->DefinedNameMatches(String::Constant<"object.__new__">(), true, true)) AddNew();
     else if (callee->DefinedNameMatches(String::Constant<"super">(), true, true)) AddSuper();
     else if (callee->DefinedNameMatches(String::Constant<"type">(), false, true)) AddType();
     else return false;
     return true;
+  }
+
+  // The hint of __new__ mostly tells the class that it stands in, or Any. What is made is of the class that was given,
+  // if that derives from the one told: a Money by int.__new__(Money, 3).
+  Answers OfGivenClass(const CScope& def, Answers described) const {
+    Answers classes = LeafOfScopeName(def.name).starts_with("__new__|") ? GivenClasses() : Answers();
+    if (classes.empty()) return described;
+    const size_t count = described.size();
+    described.RemoveIf([&](const Answer& value) {
+      auto told = DetailsAs<CClassDetails>(engine.Details().GetDetailsForInstance(value, ctx));
+      auto derives = [&](const Answer& cls) {
+        auto given = engine.Details().GetClassDetails(cls, ctx);
+        return given && told && given->FindMatchingClassDetails(told->DefinedScope().Unspecialized(), true);
+      };
+      return std::ranges::any_of(classes, derives) || engine.Typing().IsSingleResolvedAny(value, false, ctx);
+    });
+    if (described.size() < count)
+      for (const Answer& cls : classes) described.Add(InstanceOf(cls));
+    return described;
   }
 
  private:
@@ -50,11 +69,19 @@ struct BuiltinCall {
     }
   }
 
+  Answers GivenClasses() const {
+    Answers classes = ValuesOf(ParseSingleInvokeArg(String(trailer), 0));
+    classes.RemoveIf([](const Answer& value) { return !value->IsClass(); });
+    return classes;
+  }
+
+  static Answer InstanceOf(const Answer& cls) {
+    return CreateSingleResolvedForInstance(cls->loc(),
+                                           StripSubscriptsFromLeafScopeName(SplitClassRecord(cls->Text()).scope_name));
+  }
+
   void AddNew() const {
-    for (const Answer& cls : ValuesOf(ParseSingleInvokeArg(String(trailer), 0)))
-      if (cls->IsClass())
-        resolved.Add(CreateSingleResolvedForInstance(
-            cls->loc(), StripSubscriptsFromLeafScopeName(SplitClassRecord(cls->Text()).scope_name)));
+    for (const Answer& cls : GivenClasses()) resolved.Add(InstanceOf(cls));
   }
 
   void AddType() const {
@@ -107,7 +134,8 @@ void CDeduceCoreImpl::_AddResolvedsForSingleCallable(Answers& resolved, const An
                                                      CInferContext& ctx) {
   if (callee->IsTypeHint()) return AddInstanceHint(resolved, callee);
   if (!callee->IsClass() && !callee->IsDef()) return;
-  if (BuiltinCall{*this, resolved, trailer, ctx}.AddResultsOf(callee)) return;
+  CallByArguments call{*this, resolved, trailer, ctx};
+  if (call.AddResultsOfBuiltin(callee)) return;
 
   py::Ref<CScope> body = callee->GetDefinedScope();
   if (py::Ref<CDefInfo> def = Callables().GetUnpackedDefInfo(callee)) {
@@ -117,8 +145,8 @@ void CDeduceCoreImpl::_AddResolvedsForSingleCallable(Answers& resolved, const An
     };
     // The def line keeps the def's subscripts: only so do Self and what the call has bound reach the hint.
     if (def->return_hint)
-      return add_unless_wrapped(
-          ResolveHint(FullyScopedNameWithScope(body->GetDefLineScope(), def->return_hint, true), ctx));
+      return add_unless_wrapped(call.OfGivenClass(
+          *body, ResolveHint(FullyScopedNameWithScope(body->GetDefLineScope(), def->return_hint, true), ctx)));
     if (Answers yielded = Resolve(body->ExprIn(String::Constant<"yield">()), ctx); !yielded.empty())
       return add_unless_wrapped({InferredHint(callee, "Iterator", _TypeHintForResolved(yielded, *body, ctx))});
   }
