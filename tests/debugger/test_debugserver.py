@@ -33,6 +33,9 @@ class Watch(object):
     def late(self, number, frame):
         signal.signal(number, signal.SIG_DFL)
         raise Late
+def put_away(number, frame):
+    del number, frame
+    raise Late
 def interrupt():
     while "n" not in globals():             # within Thread.start() a Ctrl-C leaves a lock behind
         time.sleep(0.05)
@@ -81,8 +84,16 @@ def f(name, frame=None):
     return frame.f_locals[name]
 a = 1  # stop if f("b")
 """, ["line"]),
+    "a condition that fails in a function with the same decorator as a handler": ("""import signal
+def logged(function):
+    return lambda *arguments: function(*arguments)
+signal.signal(signal.SIGALRM, logged(int))
+f = logged({}.pop)
+a = 1  # stop if f("b")
+""", ["line"]),
     "Ctrl-C during a stop": (STOP % "SIGINT", ["line"]),
     "a handler that raises during a stop": (STOP % "SIGALRM", ["line"]),
+    "one that has put its arguments away": (STOP.replace("Watch().late", "put_away") % "SIGALRM", ["line"]),
     "Ctrl-C during the stop at the end of a loop": (END_OF_LOOP, ["line"] * 4),
     "a thread that fails": ("import threading\nthreading.Thread(target=lambda: {}[1]).start()\n", ["KeyError"]),
     "a thread that exits": ("import sys, threading\nthreading.Thread(target=sys.exit, args=(3,)).start()\n", []),

@@ -1,6 +1,7 @@
 """What the tracer does for a debugged program. Run by test_tracer.py under each interpreter; each case has a process of
 its own. Says "all held", or which case failed and how."""
 from __future__ import print_function
+import functools
 import os
 import shutil
 import signal
@@ -384,6 +385,24 @@ def an_interrupt_while_the_log_is_written():
     signals = [] if EMULATED else [signal.SIGINT]
     debugged = Debugged("def f(wanted):\n    return wanted\ntry:\n    assert not f(%d), 'it is lost'\n"
                         "except KeyboardInterrupt:\n    pass\n" % len(signals))
+    debugged.tracer.set_dprintf_file(Log(), -1, 0)
+    same(debugged.run(), [])
+
+
+@case
+def a_handler_that_raises_while_the_log_is_written():
+    """It interrupts the program's own function where the log's file has no Python code."""
+    class Log(object):
+        def write(self, text):
+            self.flush = int
+            if "name = f," in text:
+                self.flush = functools.partial(time.sleep, 0.1)
+                signal.setitimer(signal.ITIMER_REAL, 0.01)
+
+    if EMULATED:
+        return
+    signal.signal(signal.SIGALRM, lambda number, frame: {}[1])
+    debugged = Debugged("def f(): pass\ntry:\n    f()\n    assert False, 'it is lost'\nexcept KeyError:\n    pass\n")
     debugged.tracer.set_dprintf_file(Log(), -1, 0)
     same(debugged.run(), [])
 

@@ -207,7 +207,7 @@ void ReportFailureOfEvent(State& s) {
 PyObject* FailedEvent(State& s) {
   if (py._Py_IsFinalizing()) {  // much is gone by then, and nobody left to whom it matters
     py.PyErr_Clear();
-  } else if (is_raised_by_signal(Owned(py.PyThreadState_GetFrame(py.PyThreadState_Get()))) || !kCallbackNeverRaises) {
+  } else if (is_raised_by_signal() || !kCallbackNeverRaises) {
     return nullptr;
   } else {
     ReportFailureOfEvent(s);
