@@ -32,8 +32,8 @@ void _CPerFileEntry::UpdateDiskMtime(double new_mtime, FactsKeys& changed_key_se
     InvalidateAll(changed_key_set);
     if (may_be_stored) {
       fDatabaseChanged = true;
-      Cache()._GetPerFile(loc, false);  // before a write clears what is stored
-      SetScansDone(String::Constant<"">());
+      Cache()._GetPerFile(loc, false);       // before a write clears what is stored
+      SetScansDone(String::Constant<"">());  // they have to teach again what the edits had taken back
     }
   }
   if (was_edited) Store().ReviewSpared(new_mtime == mtime_before);
