@@ -5,6 +5,7 @@ import functools
 import os
 import shutil
 import signal
+import struct
 import subprocess
 import sys
 import tempfile
@@ -15,9 +16,9 @@ import traceback
 from checks import same
 
 try:
-    from _thread import start_new_thread
+    from _thread import get_ident, start_new_thread
 except ImportError:
-    from thread import start_new_thread
+    from thread import get_ident, start_new_thread
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "..", "host", "debug"))
 
@@ -516,17 +517,27 @@ def many_threads():
 
 @case
 def names_of_threads():
+    """On 32 bits the state of a thread's thread lies above 2 GB, where a signed number is negative."""
     debugged = Debugged("class Job(object):\n    def work(self):\n        a = 1\ndef helper():\n    b = 2\n", 3, 5)
     tracer, seen = debugged.tracer, []
-    debugged.then = lambda frame: seen.append(tracer.get_thread_name(tracer.get_current_tstate_id()))
-    tracer.start_trace()
-    names = debugged.load()
-    for target in names["Job"]().work, names["helper"]:
+
+    def note(frame):
+        me = tracer.get_current_tstate_id()
+        signed = struct.unpack("l", struct.pack("L", me))[0]  # an id may come so, too; a text is none
+        seen.append([tracer.get_thread_name(given) for given in (me, signed, str(me))] +
+                    [tracer.get_curr_frame(me) is frame, tracer.get_thread_ident_for_tstate_id(me) == get_ident()])
+
+    def run(target):
         thread = threading.Thread(target=target)
         thread.start()
         thread.join()
+    debugged.then = note
+    tracer.start_trace()
+    names = debugged.load()
+    run(names["Job"]().work)
+    run(lambda: run(names["helper"]))
     tracer.stop_trace()
-    same(seen, ["Job.work", "helper"])
+    same(seen, [["Job.work", "Job.work", None, True, True], ["helper", "helper", None, True, True]])
 
 
 @case

@@ -237,7 +237,9 @@ static PyObject* get_thread_ident_for_tstate_id(PyObject*, PyObject* args) {
   PyObject* id;
   if (!parse(args, "O:get_thread_ident_for_tstate_id", &id)) return nullptr;
   tThreadData* thread = thread_with_id(id);
-  return thread ? int_object(long(thread->thread_id)) : NewNone();
+  if (!thread) return NewNone();
+  if (!PythonAtLeast(3, 7)) return int_object(long(thread->thread_id));  // get_ident's numbers were signed then
+  return py.PyLong_FromVoidPtr(reinterpret_cast<void*>(thread->thread_id));
 }
 
 static PyObject* is_internal(PyObject*, PyObject* args) {

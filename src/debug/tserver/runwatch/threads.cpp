@@ -166,7 +166,7 @@ tThreadData* get_current_thread_data(tThreadTable* table) {
 PyObject* id_for_tstate_ptr(PyThreadState* tstate) { return py.PyLong_FromVoidPtr(tstate); }
 
 PyThreadState* tstate_ptr_for_id(PyObject* id) {
-  auto* tstate = reinterpret_cast<PyThreadState*>(int_value(id));
+  auto* tstate = static_cast<PyThreadState*>(py.PyLong_AsVoidPtr(id));
   if (!py.PyErr_Occurred()) return tstate;
   py.PyErr_Clear();
   return nullptr;
