@@ -360,9 +360,10 @@ def test_an_instance_follows_the_edits_of_its_class(project):
         assert {"_size", name, "by_" + name} <= p.names("main:Shape|0|:")
 
 
-def test_a_class_that_only_the_stub_has_gets_no_instance_in_the_source(project, tmp_path):
+@pytest.mark.parametrize("source", ["", "def Only(size):\n    local = 1\n"])
+def test_a_class_that_only_the_stub_has_gets_no_instance_in_the_source(project, tmp_path, source):
     (tmp_path / "main.pyi").write_text("class Only:\n    size: int\n")
-    p = project(scan=False, main="")
+    p = project(scan=False, main=source)
     for name in ("main.py", "main.pyi"):
         p.planner.TryToScanNow(NormalizedScope(p.w.Location(name), "Only|0|"), [PRIMARY], math.inf)
     instance = p.scope("main:Only|0|:")

@@ -27,8 +27,9 @@ static Facts DoesNotExistRecord(const py::Ref<CScope>& scope, const String& scan
 
 static Facts InstanceRecord(const py::Ref<CScope>& scope, const Facts& class_facts, const std::vector<Facts>& methods) {
   String scan_name = Attr<"fPrimaryScanName", String>(Call<"manager", "GetAnalysisMgr">());
-  // The class may stand only in the module's other file, its stub or its source.
-  if (class_facts->does_not_exist) return DoesNotExistRecord(scope, scan_name, *class_facts);
+  // The class may stand only in the module's other file, its stub or its source. This one may have a def of its name.
+  if (class_facts->does_not_exist || IsDefKind(class_facts->scope_kind))
+    return DoesNotExistRecord(scope, scan_name, *class_facts);
   return Call<"blockreader", "CreateClassInstInfo", Facts>(class_facts, methods, scan_name);
 }
 
