@@ -130,6 +130,15 @@ def test_a_call_no_longer_teaches_what_a_new_stub_hides_from_it(open_workspace, 
     assert w.Resolve("lib.py", 5, "x") == []
 
 
+def test_a_nonlocal_name_keeps_what_its_function_sets_when_the_line_that_owns_it_was_edited(open_workspace):
+    text = "def f():\n    x = $\n    def g():\n        nonlocal x\n        x = 1\n    x\n"
+    w = open_workspace({"main.py": text.replace("$", "None")})
+    for ending in "", "#\n":  # the line being edited defines nothing, so the second edit leaves it
+        w.Edit("main.py", text.replace("$", "''") + ending)
+        w.Settle()
+    assert set(w.Resolve("main.py", 6, "x")) == {INT, STR}
+
+
 def test_a_fact_is_back_with_the_module_through_which_it_was_taught(open_workspace):
     w = open_workspace({"lib.py": LIB, "way.py": "from lib import f\n", "main.py": "import way\nway.f(1)\n"})
     w.Edit("way.py", "f = 1\n")

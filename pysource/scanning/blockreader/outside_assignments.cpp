@@ -69,6 +69,7 @@ void CSingleScopeSecondaryScanner::_AddInfoForGlobal(const String& name, CInferC
 
 void CSingleScopeSecondaryScanner::_AddInfoForNonlocal(const String& name, CInferContext& ctx) {
   for (py::Ref<CScope> scope = ScannedScope().Parent(); scope && !scope->IsTopLevelModule(); scope = scope->Parent()) {
+    ctx.AddScopeToScopesSeen(scope);  // also one that doesn't own the name: an edit may change that
     const Facts facts = Cache().GetBlockFacts(scope);
     if (!facts || !IsDefKind(facts->scope_kind)) continue;
     const InfoBytes records = facts->GetInfoBytes(name);
