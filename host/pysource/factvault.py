@@ -293,8 +293,12 @@ class CFactVault(CDestroyable):
 
     @_NeverFailing(lambda: ({}, []))
     def GetOwed(self):
-        """Why derived scans must run again: the keys of lost records, with the scopes to be scanned; and what fReadings owes."""
-        lost = self.Execute("SELECT file, scope, scan, scanned_file, scanned_scope FROM record INDEXED BY lost WHERE data IS NULL")
+        """Why derived scans must run again: the lost records, with the scopes to be scanned; and what fReadings owes.
+
+        The key of a lost record ends with its stamp: one that is stored and lost once more is owed anew.
+        """
+        lost = self.Execute(
+            "SELECT file, scope, scan, scanned_file, scanned_scope, stamp FROM record INDEXED BY lost WHERE data IS NULL")
         return {key: namefacts.NormalizedScope(self.GetLoc(key[3]), key[4]) for key in lost.fetchall()}, self.fReadings.GetOwed()
 
     def GetVersion(self):
@@ -457,7 +461,7 @@ class CFactVault(CDestroyable):
     def ForgetLostRecords(self, keys):
         """Their scans have run again, and no longer learn that."""
         with self._Transaction():
-            self.ExecuteMany(f"DELETE FROM record WHERE {kByKey} AND data IS NULL", keys)
+            self.ExecuteMany(f"DELETE FROM record WHERE {kByKey} AND stamp = ? AND data IS NULL", keys)
 
     def NoteEdited(self, loc):
         self.fReadings.NoteChanged(loc)

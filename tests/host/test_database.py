@@ -224,6 +224,16 @@ def test_two_windows_that_forget_the_same_file_dont_keep_each_other_busy(open_wo
     assert counts == [1, 2, 2, 2, 3, 4, 4, 4]
 
 
+def test_what_another_window_takes_out_once_more_is_brought_back_once_more(open_workspace, own_database):
+    execute(own_database, "CREATE TABLE taken(record)")
+    execute(own_database, f"""CREATE TRIGGER other AFTER UPDATE OF data ON record
+        WHEN new.data NOTNULL AND (SELECT count(*) FROM taken) < 2
+        BEGIN INSERT INTO taken VALUES (new.rowid); {factvault.kLose} WHERE rowid = new.rowid; END""")
+    execute(own_database, f"{factvault.kLose} WHERE scan = ':derived'")
+    open_workspace(database=own_database).destroy()
+    assert is_right(open_workspace(scan=False, database=own_database))
+
+
 def test_callers_of_what_is_gone_are_scanned_once_and_those_that_went_themselves_never(
         open_workspace, own_database, scans, tmp_path):
     open_workspace({"gone.py": FILES["main.py"]}, database=own_database).destroy()
