@@ -3,6 +3,7 @@ import math
 
 import pytest
 
+from cache import bufferstore
 from pysource import blockreader, namefacts
 from pysource.blockreader import kFinishedScanning, kTimedOut, kWaitingForScans
 
@@ -139,8 +140,14 @@ def test_a_nonlocal_name_keeps_what_its_function_sets_when_the_line_that_owns_it
     assert set(w.Resolve("main.py", 6, "x")) == {INT, STR}
 
 
-def test_a_fact_is_back_with_the_module_through_which_it_was_taught(open_workspace):
+@pytest.mark.parametrize("restored", [False, True])
+def test_a_fact_is_back_with_the_module_through_which_it_was_taught(open_workspace, restored):
     w = open_workspace({"lib.py": LIB, "way.py": "from lib import f\n", "main.py": "import way\nway.f(1)\n"})
+    if restored:  # an editor that starts has the unsaved text before the cache meets the file
+        w = open_workspace(scan=False)
+        way, caches = w.Location("way.py"), w.fManager.fCacheMgr
+        caches.GetAnalysisForEditing(way)
+        caches.fBuffers[way] = bufferstore.CBufferStore(way)
     w.Edit("way.py", "f = 1\n")
     w.Settle()
     assert w.Resolve("lib.py", 5, "x") == []

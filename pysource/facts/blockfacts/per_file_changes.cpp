@@ -36,7 +36,8 @@ void _CPerFileEntry::UpdateDiskMtime(double new_mtime, FactsKeys& changed_key_se
       SetScansDone(String::Constant<"">());  // they have to teach again what the edits had taken back
     }
   }
-  if (was_edited) Store().ReviewSpared(new_mtime == mtime_before);
+  const bool may_hold_again = mtime_before == 0 || new_mtime == mtime_before;  // 0: new, or edited when first met
+  if (was_edited) Store().ReviewSpared(may_hold_again);
 }
 
 void _CPerFileEntry::NoteDifference() {
