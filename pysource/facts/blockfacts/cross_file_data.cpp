@@ -247,6 +247,13 @@ static bool IsIrreplaceable(const CBlockFacts& info) {
   return info.IsTransient() && !(info.does_not_exist && info.DiskMtime() == kFileModifiedInMemoryMtime);
 }
 
+// What a forgotten key rests on is only looked up by file, and its scopes would take far more room.
+static ScopeSet FilesOf(const ScopeSet& scopes) {
+  ScopeSet files;
+  for (const py::Ref<CScope>& scope : scopes) files.Add(WildcardScope(scope->loc));
+  return files;
+}
+
 // A record that the store or the database can give again is forgotten with its key. A transient one is set aside.
 // A marked key stays: else its stale record would come back unannounced, and its scan find nothing to tell or remove.
 void _CCrossFileData::Trim(Py_ssize_t count) {
@@ -262,7 +269,7 @@ void _CCrossFileData::Trim(Py_ssize_t count) {
     RemoveInfoKeySet(forgotten);
     for (const FactsKey& key : forgotten)
       if (!Cache()._IsPrimaryKey(key))
-        Unwatched().AddToCache(key, py::ToPython(true), records.Get(key)->scopes_seen.Get());
+        Unwatched().AddToCache(key, py::ToPython(true), FilesOf(records.Get(key)->scopes_seen.Get()));
   }
 }
 
