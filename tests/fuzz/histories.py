@@ -33,12 +33,13 @@ TEXT = (  # a statement of each row; $M is a module that changes, $B one that al
     ("def take(a):\n    a\n", "def take(a):\n    b = $V\n    b\n    a\n", "def take(b, a=$V):\n    return a\n", ""),
     (BOX, "import $B as m\nclass Box(m.Box):\n    def close(self, key):\n        self.size\n", ""),
     ("box = Box($V)\n", "# $V\n"), USES, USES,
+    ("def count():\n    n = $V\n    def more():\n        nonlocal n\n        n = $V\n    n\n", ""),
     ("def early():\n    late($V)\n",), ("def late(a):\n    a\n", ""))  # a call, and below it the def, which may be typed later
 STUBS = "def take(a: float): ...\n", "class Box:\n    def open(self, key: bytes): ...\n", "def late(a: int): ...\n"
 STEPS = {"edit": 5, "save": 4, "close": 4, "write": 3, "stub": 2, "delete": 1, "rename": 1, "restart": 3, "trim": 2,
          "Refresh": 2}
 AHEAD = 0, 0, 0, -1e7, 60, 1e7  # seconds by which the time of a file that others write is ahead of the clock
-PAUSES = [], [], [("Step",)], *2 * [[("Settle",)]], *2 * [[("Settle",), ("ask",), ("trim",)]]
+PAUSES = [], [], [("Step",)], [("ask",), ("Step",)], *2 * [[("Settle",)]], *2 * [[("Settle",), ("ask",), ("trim",)]]
 
 
 class Desk:
@@ -151,7 +152,7 @@ def history(chance):
     versions = {path: [[statement(row, path) for row in range(len(TEXT))]] for path in PATHS}
     steps = [("write", path, "".join(texts[0]), chance.choice(AHEAD)) for path, texts in versions.items()]
     steps += [("write", path + "i", "".join(STUBS)) for path in chance.sample(busy, chance.randrange(2))]
-    steps += [("Refresh",), *chance.choice(PAUSES[-3:])]
+    steps += [("Refresh",), *chance.choice(PAUSES)]
     for step in chance.choices(list(STEPS), STEPS.values(), k=chance.randint(2, 8)):
         path, row = chance.choice(busy), chance.randrange(len(TEXT))
         if step in ("edit", "save", "write"):
