@@ -186,6 +186,26 @@ def test_a_record_of_a_newer_file_brings_the_cache_up_to_date(rig, tmp_path):
     assert ({(WildcardScope(f.loc), name) for name in rig.cache.fWholeFileScanNames}, 2) in rig.heard()[1]
 
 
+def test_a_scan_that_read_an_earlier_version_of_a_file_leaves_the_present_one_readable(rig):
+    f, caller = rig.scope("lib.py/f"), rig.scope("main.py")
+
+    def let_go():
+        rig.cache.WriteToDatabase()
+        rig.index.Trim(0)
+        rig.cache._fSerializedStore.Trim(0)
+        rig.cache.MaybeDiscardPerFile(f.loc)
+
+    rig.add(f, {"a": b"x"})
+    late = rig.record(f, {"a": b"x"}, by=caller)
+    let_go()
+    later = rig.cache.GetDiskMTime(f.loc) + 100
+    os.utime(f.loc.fFilename, (later, later))
+    rig.scanned(caller, late)
+    rig.add(f, {"a": b"x"})
+    let_go()
+    assert rig.names(f) == {"a": b"x"}
+
+
 def test_a_marked_record_is_hidden_and_even_an_equal_rescan_is_news(rig):
     f, caller = rig.scope("lib.py/f"), rig.scope("main.py")
     rig.add(f)

@@ -81,7 +81,10 @@ FactsChange _CPerFileEntry::HoldInMemory(CBlockFacts& info) {
 }
 
 FactsChange _CPerFileEntry::StoreSerialized(CBlockFacts& info) {
-  py::Ref<CPerFileTokens> tokens = Store().PerFileTokensForKey(*FactsKey(info.key), *info.DiskMtime());
+  // A scan that ends late may tell of an earlier version of the file. The table of that one counts as written, so the
+  // present one would be stored without any. While the file is edited, only the record knows which is stored.
+  const double stored_mtime = IsWritable() ? disk_mtime : *info.DiskMtime();
+  py::Ref<CPerFileTokens> tokens = Store().PerFileTokensForKey(*FactsKey(info.key), stored_mtime);
   // Bytes that it has kept from an earlier time may be those of another table.
   info._serialized_data = Cache().Serializer().WriteBlockFacts(info, *tokens);
   py::Ref<_CSerializedRecord> record = CBlockFactsSerializer::SerializedRecordForInfo(info, tokens.native());
