@@ -91,5 +91,5 @@ class _CCrossFileData final : public CDestroyable {
   CScopeDependantCache& Unwatched() const { return unwatched_.For("_fCache"); }
   void AnnounceMarks(const FactsKeys* added_set, const FactsKeys* removed_set);
 
-  py::Ref<CScopeDependantCache> unwatched_;  // the trimmed keys of derived records, by what these rested on
+  py::Ref<CScopeDependantCache> unwatched_;  // the trimmed keys of derived records, by the files that these rested on
 };
