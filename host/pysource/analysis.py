@@ -82,6 +82,9 @@ class CPySourceAnalysis(CDestroyable):
             self.fActiveEditLineno = row
             self.emit("active-edit-lineno-changed", self, row)
 
+    def IsBeingEditedAt(self, row):
+        return self.fActiveEditLineno >= 0 and self.GetLineAt(row) is self.GetLineAt(self.fActiveEditLineno)
+
     def Follow(self, buffer):
         """Takes a buffer's text. Gives the names of the scopes that changed."""
         text = buffer.fText if buffer.fText.isascii() else buffer.fText.encode(errors="replace").decode()

@@ -8,7 +8,8 @@ from pysource import filespancache, stmtspan
 
 kModifiedInMemory = -1.0
 
-# Logical lines. The added ones begin at `index` of the list; `row` is the first new row, or -1 when rows only went.
+# Logical lines. The added ones begin at `index` of the list. `row` is the new row when a single one has taken the place of old
+# ones, as it does at each key; else -1.
 CDelta = collections.namedtuple("CDelta", "added removed index row")
 
 
@@ -53,7 +54,7 @@ class CStmtSpanCache(filespancache.CFileStmtSpanCache):
         lines[first:behind] = added
         gone = set(removed)
         self._fCutLines = [line for line in self._fCutLines + added if line.fIncomplete and line not in gone]
-        return CDelta(added, removed, first, head if head < end else -1)
+        return CDelta(added, removed, first, head if end == head + 1 and shift <= 0 else -1)
 
     def _Reread(self, index, row, end, shift):
         """Reads from a row to the end given, and on until old and new lines have a border in common.

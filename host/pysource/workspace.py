@@ -170,7 +170,7 @@ class CWorkspace:
     # ---- changes
 
     def Edit(self, path, text):
-        """The file's buffer now holds this text, unsaved. The first line that differs is the line being edited."""
+        """The file's buffer now holds this text, unsaved. If a single line has changed in its place, it is the line being edited."""
         loc, mgr = self._GetSourceLocation(path), self.fManager
         if not isinstance(text, str):
             raise TypeError(f"The text of {loc.fFilename!r} must be a str, not {type(text).__name__}")
@@ -304,6 +304,7 @@ class CWorkspace:
     def Search(self, *fragments):
         """The project's symbols that match: a sorted list of (name, scope, path)."""
         self._CatchUp()
+        self._MoveEditedLine(None)  # who searches has left it
         self.fIncomplete = None if self.fManager.fSweepPlanner.QueuesEmpty() else "still-scanning"
         unwritten = [loc for loc in self.fManager.fCacheMgr.fBuffers
                      if folders.IsWithin(loc.fFilename, self._fFolder) and not os.path.exists(loc.fFilename)]
@@ -319,6 +320,8 @@ class CWorkspace:
             raise analysis.fLogicalCache.fReadError.with_traceback(None)
         self.fManager.fInfoCache._GetPerFile(loc, True)  # may open the database and have to wait, so before the time counts
         question = questions.CQuestion(self.fManager, analysis, line)
+        if not analysis.IsBeingEditedAt(line - 1):
+            self._MoveEditedLine(None)  # who asks elsewhere has left it
         give_up, missing = time.time() + kSecondsForScans, []
         # The name in a header changes at each key, and with it what all readers of the module may teach: that can wait.
         in_header = question.IsInHeader()

@@ -35,6 +35,7 @@ TEXT = (  # a statement of each row; $M is a module that changes, $B one that al
     ("box = Box($V)\n", "# $V\n"), USES, USES,
     ("def count():\n    n = $V\n    def more():\n        nonlocal n\n        n = $V\n    n\n", ""),
     ("def early():\n    late($V)\n",), ("def late(a):\n    a\n", ""))  # a call, and below it the def, which may be typed later
+PASTED = re.compile(r"^(?:from|import|box) .*\n", re.MULTILINE)
 STUBS = "def take(a: float): ...\n", "class Box:\n    def open(self, key: bytes): ...\n", "def late(a: int): ...\n"
 STEPS = {"edit": 5, "save": 4, "close": 4, "write": 3, "stub": 2, "delete": 1, "rename": 1, "restart": 3, "trim": 2,
          "Refresh": 2}
@@ -118,6 +119,15 @@ class Desk:
             found = [self.workspace.Search(""), *(self.workspace.Resolve(*question) for question in questions)]
         return found
 
+    def paste(self, questions):
+        """Takes lines out of every file, and puts them back. Who asks then, does so mostly at other lines and in other files."""
+        texts = self.texts()
+        for change in lambda text: PASTED.sub("", text), str:
+            self.workspace.Settle()
+            for path, text in texts.items():
+                self.edit(path, change(text))
+        return [self.workspace.Resolve(*question) for question in questions]
+
 
 def differences(steps, library):
     """Between what is known after these steps and what a fresh workspace finds: (question, answer, the right one)."""
@@ -127,15 +137,18 @@ def differences(steps, library):
             for step, *arguments in steps:
                 getattr(desk, step)(*arguments)
             for path, text in list(desk.unsaved.items()):
-                # The line being edited defines nothing, so that becomes a comment. And nobody imports what isn't there.
-                (desk.edit if (desk.folder / path).exists() else desk.save)(path, text + "#\n")
+                if not (desk.folder / path).exists():  # nobody would import it
+                    desk.save(path, text)
             texts, questions = desk.texts(), desk.questions()
             answers = desk.answer(questions)
+            behind_paste = desk.paste(questions)
             desk.destroy()
             for path, text in texts.items():
                 desk.write(path, text)
             desk.start(shutil.copy(library, top))
-            return [each for each in zip(["symbols", *questions], answers, desk.answer(questions)) if each[1] != each[2]]
+            right = desk.answer(questions)
+            return [each for each in zip(["symbols", *questions, *questions], answers + behind_paste, right + right[1:])
+                    if each[1] != each[2]]
         finally:
             desk.destroy()
 

@@ -315,16 +315,24 @@ def test_a_new_module_is_taught_by_its_callers_also_while_its_package_has_unsave
 
 def test_the_line_being_edited_defines_nothing_until_it_is_left(open_workspace):
     w = open_workspace({"main.py": "pass\npass\n", "other.py": ""})
-    for leave in (lambda: w.Edit("other.py", "\n"), lambda: w.Edit("main.py", "x = 1\n0\n"), lambda: w.Save("main.py")):
+    for leave in (lambda: w.Edit("other.py", "\n"), lambda: w.Edit("main.py", "x = 1\n0\n"), lambda: w.Search("x"),
+                  lambda: w.Complete("main.py", 2, 0), lambda: w.Complete("other.py", 1, 0), lambda: w.Save("main.py")):
         w.Close("main.py")
         w.Edit("other.py", "pass\n")
         w.Edit("main.py", "x = 1\npass\n")
         w.Save("other.py")
         w.Settle()
-        assert what(w, "main.py", 2, "x") == ""
+        assert what(w, "main.py", 1, "x") == ""
         leave()
         w.Settle()
-        assert what(w, "main.py", 2, "x") == "int"
+        assert what(w, "main.py", 1, "x") == "int"
+
+
+@pytest.mark.parametrize("pasted, line", [("import os\n", 1), ("import os\nos.", 2)])
+def test_whole_lines_that_come_at_once_define_their_names(open_workspace, pasted, line):
+    w = open_workspace()
+    w.Edit("new.py", pasted)
+    assert what(w, "new.py", line, "os") == "os"
 
 
 def test_on_the_blank_row_below_all_that_stands_above_is_offered(open_workspace):

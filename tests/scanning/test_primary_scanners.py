@@ -211,7 +211,7 @@ def test_slices_without_any_time_give_the_same_records(open_workspace):
 
 
 def test_the_line_being_edited_defines_only_a_def_and_leaves_its_scope_incomplete(open_workspace):
-    workspace = open_workspace({"main.py": ""}, scan=False, database=":memory:")
+    workspace = open_workspace({"main.py": "\ny = 1\n"}, scan=False, database=":memory:")
     for text, names in (("x = 1\ny = 1\n", {"y"}), ("def x(a): pass\ny = 1\n", {"x", "y"})):
         workspace.Edit("main.py", text)
         facts = scan_alone(workspace.Location("main.py"), "")
