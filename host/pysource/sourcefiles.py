@@ -9,6 +9,8 @@ kCodingLine = re.compile(rb"(?:[ \t\f]*(?:#[^\r\n]*)?(?:\r\n?|\n))??[ \t\f]*#[^\
 kLineEnd = re.compile(rb"\r\n?|\n")
 kMaxSize = 1 << 28
 kMaxUntold = 1 << 20  # of a file that has no size, as those in /proc, some of which never end
+# Why a file that can be written can't be replaced: its folder is another's, or its owner is, or it is mounted by itself.
+kNotReplaceable = errno.EACCES, errno.EPERM, errno.EROFS, errno.EBUSY, errno.EINVAL
 
 
 def NormalizeLineEnds(text):
@@ -24,21 +26,29 @@ def ReadSource(path):
 
 
 def WriteSource(path, text):
-    """Keeps the file's encoding, line ends and mode. The file is replaced in one step, or stays as it was."""
+    """Keeps the file's encoding, line ends, owner and mode. The file is replaced in one step, or stays as it was.
+
+    One that can't be replaced is written in place.
+    """
     path = os.path.realpath(path)
     try:
-        old, mode = _ReadBytes(path), stat.S_IMODE(os.stat(path).st_mode)
+        old, status = _ReadBytes(path), os.stat(path)
         if not os.access(path, os.W_OK):
             raise PermissionError(errno.EACCES, os.strerror(errno.EACCES), path)
     except FileNotFoundError:
-        old, mode = b"", None
+        old, status = b"", None
         os.makedirs(os.path.dirname(path), exist_ok=True)
     line_end = found[0].decode() if (found := kLineEnd.search(old)) else "\n"
     encoding = "utf-8-sig" if old.startswith(codecs.BOM_UTF8) else _FindEncoding(text.encode(errors="replace"))
     data = _Encode(text, encoding, line_end)
     if data is None:
         raise ValueError(f"The text can't be written as {encoding}: {path!r}")
-    _Replace(path, data, mode)
+    try:
+        _Replace(path, data, status)
+    except OSError as error:
+        if status is None or error.errno not in kNotReplaceable:
+            raise
+        _Overwrite(path, data, len(old))
 
 
 def _ReadBytes(path):
@@ -81,17 +91,31 @@ def _FindEncoding(data):
     return "utf-8"
 
 
-def _Replace(path, data, mode):
+def _Replace(path, data, status):
     draft = os.path.join(os.path.dirname(path), f".saving-{os.urandom(6).hex()}")
-    descriptor = os.open(draft, os.O_WRONLY | os.O_CREAT | os.O_EXCL, 0o666 if mode is None else 0o600)
+    descriptor = os.open(draft, os.O_WRONLY | os.O_CREAT | os.O_EXCL, 0o666 if status is None else 0o600)
     try:
         with open(descriptor, "wb") as file:
             file.write(data)
             file.flush()
-            if mode is not None:
-                os.fchmod(descriptor, mode)
+            if status is not None:
+                os.fchown(descriptor, status.st_uid, status.st_gid)
+                os.fchmod(descriptor, stat.S_IMODE(status.st_mode))
             os.fsync(descriptor)
         os.replace(draft, path)
     except BaseException:
         os.unlink(draft)
         raise
+
+
+def _Overwrite(path, data, old_size):
+    with open(path, "r+b") as file:
+        if len(data) > old_size:
+            try:
+                os.posix_fallocate(file.fileno(), 0, len(data))  # a full disk must show before the old text is lost
+            except OSError:
+                file.truncate(old_size)
+                raise
+        file.write(data)
+        file.truncate()
+        os.fsync(file.fileno())

@@ -86,16 +86,18 @@ def test_opening_a_project_runs_none_of_its_code(open_workspace, tmp_path, monke
 
 @pytest.mark.parametrize("start, encoding, line_end", [
     ("", "utf-8", "\n"), ("", "utf-8-sig", "\r\n"), ("# coding: latin-1\n", "latin-1", "\r")])
-def test_saving_keeps_encoding_line_ends_mode_and_links(open_workspace, tmp_path, start, encoding, line_end):
+def test_saving_keeps_encoding_line_ends_owner_mode_and_links(open_workspace, tmp_path, start, encoding, line_end):
     def as_bytes(text):
         return (start + text).replace("\n", line_end).encode(encoding)
     (tmp_path / "main.py").symlink_to("real")
     w = open_workspace({"real": as_bytes("é = 1\n")})
     (tmp_path / "real").chmod(0o751)
+    os.chown(tmp_path / "real", owner := os.geteuid() or 1, -1)
     assert what(w, "main.py", 1, "é") == "int"
     w.Edit("main.py", start + "é = 'é'\n")
     w.Save("main.py")
-    assert ((tmp_path / "real").read_bytes(), stat.S_IMODE((tmp_path / "real").stat().st_mode)) == (as_bytes("é = 'é'\n"), 0o751)
+    status = (tmp_path / "real").stat()
+    assert ((tmp_path / "real").read_bytes(), status.st_uid, stat.S_IMODE(status.st_mode)) == (as_bytes("é = 'é'\n"), owner, 0o751)
     assert what(w, "main.py", 1, "é") == "str"
 
 
@@ -109,18 +111,39 @@ def test_what_wouldnt_be_read_as_it_was_typed_isnt_written(open_workspace, tmp_p
     assert (tmp_path / "main.py").read_text() == old
 
 
-def test_a_save_that_fails_keeps_the_file_and_the_buffer(open_workspace, tmp_path, monkeypatch):
-    def disk_full(descriptor):
-        raise OSError(errno.ENOSPC, "full")
+def refuse(patch, step, error):
+    """An operation of the system fails; opening does only where it would make a file."""
+    def fail(*args, do=getattr(os, step)):
+        if step == "open" and not args[1] & os.O_CREAT:
+            return do(*args)
+        raise OSError(error, os.strerror(error))
+    patch.setattr(os, step, fail)
+
+
+@pytest.mark.parametrize("refused", [{"fsync": errno.ENOSPC}, {"replace": errno.EBUSY, "posix_fallocate": errno.ENOSPC}],
+                         ids=["replaced", "in place"])
+def test_a_save_that_fails_keeps_the_file_and_the_buffer(open_workspace, tmp_path, monkeypatch, refused):
     old = "x = 1\n"
     w = open_workspace({"main.py": old})
     w.Edit("main.py", old + "y = 1\n")
-    with monkeypatch.context() as patch, pytest.raises(OSError, match="full"):
-        patch.setattr(os, "fsync", disk_full)
+    with monkeypatch.context() as patch, pytest.raises(OSError, match="No space left"):
+        for step, error in refused.items():
+            refuse(patch, step, error)
         w.Save("main.py")
     assert [(path.name, path.read_text()) for path in tmp_path.iterdir()] == [("main.py", old)]
     w.Save("main.py")
     assert (tmp_path / "main.py").read_text() == old + "y = 1\n"
+
+
+@pytest.mark.parametrize("step, error", [("open", errno.EACCES), ("fchown", errno.EPERM), ("replace", errno.EBUSY)],
+                         ids=["in another's folder", "another's", "mounted"])
+def test_a_file_that_cant_be_replaced_is_written_in_place(open_workspace, tmp_path, monkeypatch, step, error):
+    w = open_workspace({"main.py": "x = 'long'\n"})
+    w.Edit("main.py", "x = 1\n")
+    with monkeypatch.context() as patch:
+        refuse(patch, step, error)
+        w.Save("main.py")
+    assert [(path.name, path.read_text()) for path in tmp_path.iterdir()] == [("main.py", "x = 1\n")]
 
 
 def test_the_buffer_of_a_file_without_text_can_be_closed(open_workspace):
