@@ -6,6 +6,7 @@ import weakref
 
 kFileScheme = "file:"
 kStandInTime = 2.0  # times up to 1.0 have meanings of their own
+kEarliestTime = 3.0  # of a file, though images that are built reproducibly say 0
 kClockTick = 0.02  # file systems take their times from a clock that may be this coarse
 
 kToEscape = re.compile("[%\udc80-\udcff]")  # a name may hold bytes that are no UTF-8; the URLs in records must not
@@ -115,7 +116,7 @@ class CLocalFileLocation(CResourceLocation):
             if not 0 <= age < kClockTick:
                 break
             time.sleep(kClockTick - age)
-        return max(status.st_mtime, status.st_ctime)
+        return max(status.st_mtime, status.st_ctime, kEarliestTime)
 
 
 class CRemoteFileLocation(CResourceLocation):

@@ -135,6 +135,12 @@ def test_two_writes_never_share_a_time(tmp_path):
     assert len(times) == 5 and min(times) > 1
 
 
+@pytest.mark.parametrize("seconds", [0, 1, 2])
+def test_a_file_from_a_reproducible_image_counts_as_present(monkeypatch, seconds):
+    monkeypatch.setattr(os, "stat", lambda path: os.stat_result([seconds] * 10))
+    assert location.CreateFromFilename("/image/a.py").GetLastModificationTime() > location.kStandInTime
+
+
 def test_only_folders_that_may_have_changed_are_listed_again(tmp_path, monkeypatch):
     def put(name, changed=0.5):
         (tmp_path / name).parent.mkdir(parents=True, exist_ok=True)
