@@ -91,9 +91,18 @@ def test_bad_input_is_one_line(vexa, command, named):
     assert done.returncode and not done.stdout and done.stderr.count("\n") == 1 and named in done.stderr
 
 
-def test_the_help_lists_every_command():
-    listed = subprocess.run([TOP / "vexa", "--help"], capture_output=True, text=True, check=True).stdout.splitlines()[1:]
-    assert {row.split()[0] for row in listed} == {path.stem for path in TOP.glob("tools/show/*.py")} - {"__main__", "common"}
+def test_the_help_lists_every_command_also_through_a_link(tmp_path):
+    (tmp_path / "vexa").symlink_to(TOP / "vexa")
+    done = subprocess.run([tmp_path / "vexa", "--help"], capture_output=True, text=True)
+    listed = {row.split()[0] for row in done.stdout.splitlines()[1:]}
+    assert (listed, done.stderr) == ({path.stem for path in TOP.glob("tools/show/*.py")} - {"__main__", "common"}, "")
+
+
+def test_without_HOME_the_tools_and_the_host_use_the_same_cache(monkeypatch):
+    for name in ("HOME", "VEXA_CACHE", "XDG_CACHE_HOME"):
+        monkeypatch.delenv(name, raising=False)
+    said = subprocess.run(["bash", "-c", "source tools/toolchain; echo $VEXA_CACHE"], cwd=TOP, capture_output=True, text=True)
+    assert said.stdout.strip() == config.GetUserCacheDir()
 
 
 def test_who_is_not_root_is_told_all_missing_packages_at_once(tmp_path):
