@@ -131,6 +131,22 @@ def loop(task):
         pass
 loop(main())
 """
+READY = """class Ready:
+    def __iter__(self):
+        return self
+    __await__ = __iter__
+    def __next__(self):
+        raise StopIteration(7)
+async def main():
+    a = await Ready()
+    for b in Ready(): pass
+    return await Ready()
+def use():
+    a = yield from main().__await__()
+    b = yield from []
+    yield a
+list(use())
+"""
 OVER, OUT = "step_over", "step_out"
 
 
@@ -150,6 +166,9 @@ def steps():
         (COROUTINES, 18, [OUT], ["line main:18", "return main:21"]),
         (COROUTINES, 10, [OUT], ["line numbers:10", "line doubled:16"]),
         (COROUTINES, 11, [OVER, OVER], ["line numbers:11", "line numbers:12", "line numbers:13"]),
+        # What needn't wait is stepped over at once. The line of a loop stops once more at its end.
+        (READY, 8, [OVER] * 4, ["line main:8", "line main:9", "line main:9", "line main:10", "return main:10"]),
+        (READY, 12, [OVER] * 2, ["line use:12", "line use:13", "line use:14"]),
     ] * (VERSION >= (3, 6)):
         same(Debugged(text, line, steps=steps).run(), expected, "%s %s" % (line, steps))
 

@@ -121,6 +121,18 @@ static bool report_exception(tDispatchCtx* ctx, PyObject* info, bool* reported) 
   return result == 0;
 }
 
+// What an `await` or `yield from` waits for ends by a StopIteration, as a loop does, but its line goes on.
+static bool is_waiting(PyFrameObject* frame) {
+  if (py.major_version < 3) return false;
+  SavedError saved;
+  RecursionRoom room(kRoomForCalls);
+  Owned names(py.Py_BuildValue("{sOsO}", "load", gSelf.default_import, "frame", frame));
+  const char* text = "load('opcode').opname[frame.f_code.co_code[frame.f_lasti]] in ('YIELD_FROM', 'SEND', 'END_SEND')";
+  Owned answer(names ? py.PyRun_String(text, Py_eval_input, names, names) : nullptr);
+  if (!answer) drop_error(kLogInternalFailures, "Exception in is_waiting\n");
+  return answer == py.Py_True;
+}
+
 void dispatch_exception(tDispatchCtx* ctx) {
   tThreadData* thread = ctx->thread;
   PyFrameObject* frame = ctx->frame;
@@ -133,6 +145,9 @@ void dispatch_exception(tDispatchCtx* ctx) {
   PyObject* type = py.PyTuple_GetItem(info, 0);
   DPRINTF_REPR(kLogExceptions, "exc_type: ", type, "\n");
   thread->ignoring_exception = ignored_top_level_exception(frame);
+  if (frame == thread->stop_frame && thread->stop_if_stop_frame_left &&
+      py.PyErr_GivenExceptionMatches(type, py.PyExc_StopIteration) && is_waiting(frame))
+    return;
 
   bool report = stop_at_exception_no_filters(thread, frame, type), reported = false;
   if (__tracer_stop_here_without_mutex(ctx, kExceptionEvent)) {
