@@ -219,6 +219,22 @@ def files_under_any_name():
 
 
 @case
+def files_with_equal_contents():
+    """A breakpoint is in the file that it was set in, also when others were loaded before."""
+    for canonical in 1, 0:
+        stops = []
+        debugged = Debugged("import first, second, third\nfor module in first, second, third:\n    module.f()\n",
+                            then=lambda frame: stops.append(frame.f_globals["__name__"]))
+        debugged.tracer.set_use_canonical_pathnames(canonical)
+        for name in "first", "second", "third":
+            sys.modules.pop(name, None)
+            write("def f():\n    a = 1\n", name + ".py")
+        debugged.server.set_break("second.py", 2)
+        debugged.run()
+        same(stops, ["second"], canonical)
+
+
+@case
 def running_code():
     """A breakpoint takes effect in functions that already run, also in another thread's."""
     debugged = Debugged("def work():\n    while not over:\n        a = 1\n        b = 2\n    return a\n")

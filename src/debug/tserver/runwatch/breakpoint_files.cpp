@@ -41,7 +41,9 @@ static const char* find_synonym(tBPOpsData* bp, const char* name, const char* ch
     if (samefile(bp->co_table->file_ops, name, module)) found = module;
     if (strcmp(e->key(), module) == 0) modules[count++] = module;
   }
-  // The checksum callback is the server's code: the table may change while it runs.
+  if (found) add_name(bp, name, found);
+  // The checksum callback is the server's code: the table may change while it runs. What it finds isn't remembered, for
+  // the file of this name may yet be loaded.
   for (int i = 0; i < count && !found; ++i) {
     if (checksum_matches(bp, modules[i], checksum)) found = modules[i];
   }
@@ -61,12 +63,19 @@ const char* __tracer_find_module(tBPOpsData* bp, const char* name, const char* c
   DPRINTF(kLogBreakpoints, "Nothing found... searching for synonyms\n");
   const char* module = find_synonym(bp, name, checksum);
   if (module) {
-    add_name(bp, name, module);
     DPRINTF(kLogBreakpoints, "Found synonym %s\n", dprint_check_str(module));
   } else {
     DPRINTF(kLogBreakpoints, "No synonyms found\n");
   }
   return module;
+}
+
+// Whether a loaded file has this name, and not just the same contents as the file that has.
+static bool is_name_of(tBPOpsData* bp, const char* name, const char* module) {
+  tFileOpsData* file_ops = bp->co_table->file_ops;
+  if (!gUseCanonicalPathnames) return samefile(file_ops, name, module);
+  const char* canonical = lookup_canonical_pathname(file_ops, name, nullptr);
+  return canonical && strcmp(canonical, module) == 0;
 }
 
 // Finds the breakpoints of a line that are in a module's file, which was loaded now.
@@ -78,14 +87,16 @@ static void resolve_line(tBPOpsData* bp, int line, const char* module, PyObject*
     DPRINTF(kLogBreakpoints, "lineno = %d, user_filename = %s, module_filename = %s\n", line,
             dprint_check_str(b->user_filename), dprint_check_str(b->module_filename));
     b = find_break(bp, line, id);
-    if (!b || b->module_filename) continue;
+    if (!b) continue;
+    // One that another file got for its contents goes over to its own.
+    const char* found = b->module_filename;
+    if (found && (is_name_of(bp, b->user_filename, found) || !is_name_of(bp, b->user_filename, module))) continue;
     if (gUseCanonicalPathnames) {
       const char* checksum = bp->use_checksums ? b->checksum : nullptr;
       b->module_filename = intern_name(lookup_canonical_pathname(file_ops, b->user_filename, checksum));
       DPRINTF(kLogBreakpoints, "  found = %s\n", dprint_check_str(b->module_filename));
     } else if (samefile(file_ops, b->user_filename, module) ||
                (*b->checksum && is_checksum(module_checksum, b->checksum))) {
-      add_name(bp, b->user_filename, module);
       b->module_filename = module;
       DPRINTF(kLogBreakpoints, "Found synonym %s\n", dprint_check_str(module));
     }

@@ -111,7 +111,7 @@ int __tracer_set_break(tBPOpsData* bp, const char* file, const char* checksum, i
     return id;
   }
   b = find_break(bp, line, id);
-  if (b) b->module_filename = module;
+  if (b && !b->module_filename) b->module_filename = module;
   DPRINTF(kLogBreakpoints, "Added bp %s, %i\n", dprint_check_str(module), line);
   return id;
 }
