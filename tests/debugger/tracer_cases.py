@@ -235,6 +235,20 @@ def files_with_equal_contents():
 
 
 @case
+def code_made_by_exec():
+    """It runs in a module's names, as a notebook's cells do, but its lines aren't the module's."""
+    debugged = Debugged("a = 1\nb = 2\nfor name in 'cell', '/gone/cell.py', '<string>':\n"
+                        "    exec(compile('def f():\\n    c = 3', name, 'exec'))\n    globals()[name] = f\n    f()\n", 2)
+    same(debugged.run(), ["line <module>:2"])
+    import program                          # before the tracing begins
+    debugged.tracer.start_trace()
+    for name in "cell", "/gone/cell.py", "<string>":
+        getattr(program, name)()
+    debugged.tracer.stop_trace()
+    same(debugged.seen, ["line <module>:2"])
+
+
+@case
 def running_code():
     """A breakpoint takes effect in functions that already run, also in another thread's."""
     debugged = Debugged("def work():\n    while not over:\n        a = 1\n        b = 2\n    return a\n")

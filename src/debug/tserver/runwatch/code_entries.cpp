@@ -3,6 +3,7 @@
 #include <stdlib.h>
 
 #include "core.h"
+#include "frame_names.h"
 #include "names.h"
 
 constexpr int kMaxDepth = 10;  // of classes within classes that are searched for functions
@@ -215,9 +216,12 @@ class ModuleWalk {
     if (!is_function(function)) return;
     Owned code(GetFunctionCode(function));
     if (!IsInstance(code, py.PyCode_Type_ptr)) return;
-    // A function imported from another module keeps that module's pathname.
+    // A function imported from another module keeps that module's pathname, and one made by exec() has its own.
     Owned globals(GetAttributeOrNone(function, "__globals__", "Exception in GetFunctionGlobals\n"));
-    if (globals == globals_) RegisterCOPathname(table_, code, pathname_, overwrite_);
+    Owned filename(get_code_filename(code));
+    const char* name = filename ? _pystring_to_c_string(filename) : nullptr;
+    if (globals == globals_ && name && may_be_same_source(name, pathname_))
+      RegisterCOPathname(table_, code, pathname_, overwrite_);
   }
 
   tCOPathnameTable* table_;

@@ -17,14 +17,6 @@ static bool is_exact_text(PyObject* o) {
 
 static bool is_compiled_suffix(char c) { return c == 'c' || c == 'C' || c == 'o' || c == 'O'; }
 
-// x.py and x.pyc name the same source.
-static bool name_same_source(const char* a, const char* b) {
-  size_t a_length = strlen(a), b_length = strlen(b);
-  const char* longer = a_length > b_length ? a : b;
-  size_t shorter = a_length > b_length ? b_length : a_length;
-  return shorter >= 3 && strncmp(a, b, shorter) == 0 && (!longer[shorter] || is_compiled_suffix(longer[shorter]));
-}
-
 static const char* last_component(const char* path) {
   const char* last = path;
   for (; *path; ++path) {
@@ -33,11 +25,19 @@ static const char* last_component(const char* path) {
   return last;
 }
 
+bool may_be_same_source(const char* a, const char* b) {
+  a = last_component(a);
+  b = last_component(b);
+  size_t a_length = strlen(a), b_length = strlen(b);
+  const char* longer = a_length > b_length ? a : b;
+  size_t shorter = a_length > b_length ? b_length : a_length;
+  return shorter >= 3 && strncmp(a, b, shorter) == 0 && (!longer[shorter] || is_compiled_suffix(longer[shorter]));
+}
+
 // A compiled file that was moved away from where it was built, together with its source.
 static bool is_relocated(const char* co_filename, const char* module_file) {
   size_t length = strlen(module_file);
   if (length == 0 || length >= kMaxNameLength || !is_compiled_suffix(module_file[length - 1])) return false;
-  if (!name_same_source(last_component(co_filename), last_component(module_file))) return false;
   static char source[kMaxNameLength];  // a thread's stack may be small
   memcpy(source, module_file, length + 1);
   prune_py_c_or_o(source);
@@ -49,9 +49,8 @@ static bool is_relocated(const char* co_filename, const char* module_file) {
 // Whether a module's own file tells better than its code's file name where the source is.
 static bool module_file_is_better(const char* co_filename, const char* module_file) {
   if (strncmp(co_filename, "<frozen ", 8) == 0) return true;
-  if (access(co_filename, R_OK) == 0)
-    return strcmp(co_filename, module_file) != 0 && is_relocated(co_filename, module_file);
-  return !is_pseudo_name(co_filename) && !name_same_source(co_filename, module_file);
+  return !is_pseudo_name(co_filename) && may_be_same_source(co_filename, module_file) &&
+         (access(co_filename, R_OK) != 0 || is_relocated(co_filename, module_file));
 }
 
 const char* __tracer_get_relative_path(PyObject* globals, PyObject* co_filename) {

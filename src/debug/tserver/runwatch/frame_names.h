@@ -8,3 +8,7 @@ const char* __resolve_full_path_for_frame(tCOPathnameTable* table, PyFrameObject
 const char* __resolve_module_full_path(tCOPathnameTable* table, PyObject* globals, PyObject* co_filename,
                                        PyCodeObject* code, bool register_all);
 const char* __tracer_get_relative_path(PyObject* globals, PyObject* co_filename);
+
+// Whether two files have the same name, be it in other folders and for one of them compiled. Code whose file's name
+// isn't its module's only runs in the module's names, as a notebook's cells do.
+bool may_be_same_source(const char* a, const char* b);
