@@ -411,6 +411,32 @@ results = [with_locals(), died, deep(0) > 0.9 * sys.getrecursionlimit(), sys.get
     same(plain[1:3], [True, True])
 
 
+@case
+def deep_recursion():
+    """3.11 needs no C stack for it. A thread that began meanwhile, and that nobody told of, is traced afterwards."""
+    if VERSION != (3, 11):
+        return
+    debugged = Debugged("def deep(n):\n    return deep(n - 1) if n else begin()\n"
+                        "def wait():\n    begun.append(1)\n    while not over:\n        pass\n    stop()\n"
+                        "def stop():\n    a = 1\n", 9)
+    debugged.tracer.start_trace()
+    names = debugged.load()
+    begun, over = [], []
+
+    def begin():
+        start_new_thread(names["wait"], ())
+        assert until(lambda: begun)
+    names.update(begin=begin, begun=begun, over=over)
+    sys.setrecursionlimit(10 ** 5)
+    threading.stack_size(1 << 16)
+    thread = threading.Thread(target=names["deep"], args=(10 ** 4,))
+    thread.start()
+    thread.join()
+    over.append(1)
+    assert until(lambda: debugged.seen)
+    debugged.tracer.stop_trace()
+
+
 DEEP = "def deep(n):\n    try:\n        return deep(n + 1)\n    except RuntimeError:\n        return n\ndeep(0)\n"
 
 

@@ -1,5 +1,7 @@
 #include "new_threads.h"
 
+#include <pthread.h>
+
 #include "dispatch.h"
 #include "frame_tracing.h"
 
@@ -38,6 +40,18 @@ void install_tracer_in_all_threads() {
   if (PythonAtLeast(3, 12)) py.PyEval_SetTraceAllThreads(c_dispatch, gSelf.trace_dispatch);
   ThreadStates threads;
   while (PyThreadState* tstate = threads.Next()) {
+    install_trace_function(tstate);
+    install_tracer_into_frames(tstate);
+  }
+}
+
+// Those that began while the eval-frame hook was away, and that nobody else told of.
+static void trace_threads_met_late() {
+  if (!gSelf.tracing) return;
+  SavedError saved;
+  ThreadStates threads;
+  while (PyThreadState* tstate = threads.Next()) {
+    if (borrow_thread_state_traceobj(tstate) || find_thread_data(&gSelf.threads, tstate)) continue;
     install_trace_function(tstate);
     install_tracer_into_frames(tstate);
   }
@@ -84,11 +98,52 @@ static PyObject* vexadb_eval_frame_with_thread_state(PyThreadState* tstate, PyFr
   return replaced(tstate, frame, throw_flag);
 }
 
+// In 3.11 calls take C stack only while there is a hook. So that programs can recurse as far as without us, the hook is
+// away while a thread is deep in calls: where its stack has grown below this address.
+[[gnu::tls_model("initial-exec")]] static thread_local uintptr_t sDeepEnd = UINTPTR_MAX;  // not known yet
+
+// Where an eighth of the calling thread's stack is used up; 0 when that can't be told.
+static uintptr_t find_deep_end() {
+  auto* get_attributes =
+      reinterpret_cast<int (*)(pthread_t, pthread_attr_t*)>(lookup_python_function("pthread_getattr_np"));
+  auto* get_stack = reinterpret_cast<decltype(&pthread_attr_getstack)>(lookup_python_function("pthread_attr_getstack"));
+  pthread_attr_t attributes;
+  if (!get_attributes || !get_stack || get_attributes(pthread_self(), &attributes) != 0) return 0;
+  void* lowest = nullptr;
+  size_t size = 0;
+  get_stack(&attributes, &lowest, &size);
+  pthread_attr_destroy(&attributes);
+  return uintptr_t(lowest) + size / 8 * 7;
+}
+
+static PyObject* vexadb_eval_frame_py_interpreter_frame(PyThreadState*, _PyInterpreterFrame*, int);
+
+[[gnu::noinline]] static PyObject* eval_deep_frame(PyThreadState* tstate, _PyInterpreterFrame* frame, int throw_flag) {
+  auto replaced = gSelf.saved_eval_frame_interp_frame;
+  if (sDeepEnd == UINTPTR_MAX) sDeepEnd = find_deep_end();
+  bool deep = FieldAt<uintptr_t>(tstate, py.tstate_offsets.cframe) < sDeepEnd;
+  if (!deep || XPy_GetEvalFrameFunctionPyInterpreterFrame() != vexadb_eval_frame_py_interpreter_frame)
+    return replaced(tstate, frame, throw_flag);
+
+  PyInterpreterState* interp = borrow_thread_state_interp(tstate);
+  PyThreadState* newest = py.PyInterpreterState_ThreadHead(interp);
+  XPy_SetEvalFrameFunctionPyInterpreterFrame(replaced);
+  gSelf.saved_eval_frame_interp_frame = nullptr;
+  PyObject* result = replaced(tstate, frame, throw_flag);
+  update_eval_frame();
+  if (newest != py.PyInterpreterState_ThreadHead(interp)) trace_threads_met_late();
+  return result;
+}
+
 static PyObject* vexadb_eval_frame_py_interpreter_frame(PyThreadState* tstate, _PyInterpreterFrame* frame,
                                                         int throw_flag) {
   auto replaced = gSelf.saved_eval_frame_interp_frame;
   void* cframe = FieldAt<void*>(tstate, py.tstate_offsets.cframe);
-  if (!cframe || !FieldAt<void*>(cframe, py.cframe_offsets.current_frame)) before_outermost_frame(tstate);
+  if (!cframe || !FieldAt<void*>(cframe, py.cframe_offsets.current_frame)) {
+    before_outermost_frame(tstate);
+  } else if (uintptr_t(cframe) < sDeepEnd) {  // it lies on the stack
+    return eval_deep_frame(tstate, frame, throw_flag);
+  }
   return replaced(tstate, frame, throw_flag);
 }
 
