@@ -591,6 +591,35 @@ def many_threads():
 
 
 @case
+def subinterpreters():
+    """Breakpoints are set while some run with a lock of their own, and they can be handed code that was traced."""
+    if VERSION < (3, 12):
+        return
+    debugged = Debugged("traced = lambda: 7\ntraced()\n", 2)
+    interpreters = __import__("_interpreters" if VERSION > (3, 12) else "_xxsubinterpreters")
+    busy = ("import time\nend = time.time() + 0.7\ndef f(n): return n and f(n - 1)\n"
+            "while time.time() < end:\n    for n in range(99): f(n % 20)\n")
+    ids = [interpreters.create() for i in range(3)]
+    threads = [threading.Thread(target=getattr(interpreters, "exec", None) or interpreters.run_string, args=(id, busy))
+               for id in ids]
+    debugged.tracer.start_trace()
+    traced = debugged.load()["traced"]
+    for thread in threads:
+        thread.start()
+    while any(thread.is_alive() for thread in threads):
+        debugged.server.set_break("/elsewhere.py", 1)
+        debugged.tracer.clear_all_breaks()
+    for id in ids:
+        interpreters.destroy(id)
+    if VERSION >= (3, 14):
+        from concurrent.interpreters import create
+        other = create()
+        same(other.call(traced), 7)
+        other.close()
+    debugged.tracer.stop_trace()
+
+
+@case
 def names_of_threads():
     """On 32 bits the state of a thread's thread lies above 2 GB, where a signed number is negative."""
     debugged = Debugged("class Job(object):\n    def work(self):\n        a = 1\ndef helper():\n    b = 2\n", 3, 5)

@@ -23,23 +23,24 @@ long PyRefCount(PyObject* o) {
                             : FieldAt<Py_ssize_t>(o, py.pyobject_offsets.refcnt);
 }
 
-void InitCOPathnameTable(tCOPathnameTable* table, tFileOpsData* file_ops) {
-  *table = {};
-  table->file_ops = file_ops;
-}
+void InitCOPathnameTable(tCOPathnameTable* table, tFileOpsData* file_ops) { table->file_ops = file_ops; }
 
-// --- the table for interpreters whose code objects have no room for an entry
+// --- the table for interpreters whose code objects can't hold an entry
 
-static void free_entry(CU_HashEntry* found) {
-  XDecRef(static_cast<tCodeObjectEntry*>(found->value)->weakref);
-  CU_DeallocHashEntry(found);
+static tCodeObjectEntry*& chain_of(tCOPathnameTable* table, PyCodeObject* code) {
+  return table->chains[uintptr_t(code) / 16 % kCodeChains];
 }
 
 // Called when a code object dies, with its address.
 static PyObject* on_code_death(PyObject* address, PyObject*) {
-  void* code = py.PyLong_AsVoidPtr(address);
-  CU_HashTable* entries = gSelf.code_objects.fallback_entries;
-  if (CU_HashEntry* found = entries->findProc(entries, &code)) free_entry(found);
+  auto* code = static_cast<PyCodeObject*>(py.PyLong_AsVoidPtr(address));
+  tCodeObjectEntry** link = &chain_of(&gSelf.code_objects, code);
+  while (*link && (*link)->code != code) link = &(*link)->next;
+  if (tCodeObjectEntry* entry = *link) {
+    *link = entry->next;
+    XDecRef(entry->weakref);
+    free(entry);
+  }
   return NewNone();
 }
 
@@ -51,29 +52,18 @@ static PyObject* watch(PyCodeObject* code) {
 }
 
 static tCodeObjectEntry* LookupFallbackEntry(tCOPathnameTable* table, PyCodeObject* code, bool create) {
-  if (!table->fallback_entries) {
-    if (!create) return nullptr;
-    table->fallback_entries = static_cast<CU_HashTable*>(malloc(sizeof(CU_HashTable)));
-    if (!table->fallback_entries) return nullptr;
-    CU_InitHashTable(table->fallback_entries, sizeof(code));
+  tCodeObjectEntry*& chain = chain_of(table, code);
+  for (tCodeObjectEntry* entry = chain; entry; entry = entry->next) {
+    if (entry->code == code) return entry;
   }
-  CU_HashTable* entries = table->fallback_entries;
-  CU_HashEntry* found = entries->findProc(entries, &code);
-  if (found || !create) return found ? static_cast<tCodeObjectEntry*>(found->value) : nullptr;
-
-  SavedError saved;
-  tCodeObjectEntry* entry = CreateNewEntry();
+  tCodeObjectEntry* entry = create ? CreateNewEntry() : nullptr;
   if (!entry) return nullptr;
+  SavedError saved;
+  entry->code = code;
+  entry->next = chain;
+  chain = entry;
   entry->weakref = watch(code);
   if (!entry->weakref) IncRef(code);  // an interpreter without such references: the code object stays
-  int is_new;
-  found = entries->createProc(entries, &code, &is_new);
-  if (!found) {
-    XDecRef(entry->weakref);
-    free(entry);
-    return nullptr;
-  }
-  found->value = entry;
   return entry;
 }
 
@@ -81,7 +71,9 @@ tCodeObjectEntry* LookupCodeObjectEntry(tCOPathnameTable* table, PyCodeObject* c
   if (!code) return nullptr;
   if (sExtraIndex < 0) {
     if (sExtraIndex == kNotAsked) {
-      sExtraIndex = PythonAtLeast(3, 7) ? py._PyEval_RequestCodeExtraIndex(free) : kNoSlot;
+      // From 3.14 on code can be handed to other interpreters, but not with an entry in it.
+      bool can_hold = PythonAtLeast(3, 7) && !PythonAtLeast(3, 14);
+      sExtraIndex = can_hold ? py._PyEval_RequestCodeExtraIndex(free) : kNoSlot;
       if (sExtraIndex < 0) sExtraIndex = kNoSlot;
     }
     if (sExtraIndex == kNoSlot) return LookupFallbackEntry(table, code, create);

@@ -1,7 +1,6 @@
 // What the tracer remembers of each code object: the full pathname of its file, and whether a breakpoint lies in it.
-// The entry is kept in the code object itself where the interpreter has room for that (3.7 and later), else in a table
-// that finds it by the code object's identity: code objects with the same text compare equal, whatever file they come
-// from.
+// The entry is kept in the code object itself where that can hold it (3.7 to 3.13), else in a table that finds it by
+// the code object's identity: code objects with the same text compare equal, whatever file they come from.
 #pragma once
 
 #include "dbgcommon.h"
@@ -20,13 +19,18 @@ struct tCodeObjectEntry {
   PyObject *marker_of, *key_frame_of, *impl_hook;
   bool in_impl;
 
-  PyObject* weakref;  // tells of the code object's death where the entry is kept in a table
+  // In the table.
+  PyCodeObject* code;
+  tCodeObjectEntry* next;
+  PyObject* weakref;  // tells of the code object's death
 };
 
+constexpr size_t kCodeChains = 1 << 14;
+
 struct tCOPathnameTable {
-  CU_HashTable* fallback_entries;  // code object -> entry, for as long as the code object lives
   tFileOpsData* file_ops;
   unsigned generation;  // changes whenever a breakpoint line comes or goes
+  tCodeObjectEntry* chains[kCodeChains];
 };
 
 void InitCOPathnameTable(tCOPathnameTable* table, tFileOpsData* file_ops);

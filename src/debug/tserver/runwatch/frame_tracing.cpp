@@ -97,33 +97,19 @@ int update_all_f_trace_in_thread(PyThreadState* tstate, tThreadData* thread) {
 
 // --- all threads
 
-// The innermost frame of every thread, as a dictionary; null with the error cleared when it can't be had.
-static Owned call_sys_current_frames() {
-  PyObject* function = py.PySys_GetObject("_current_frames");
-  Owned frames(function ? py.PyObject_CallObject(function, nullptr) : nullptr);
-  if (frames) return frames;
-  DPRINTF(kLogInternalFailures, "Failure in call_sys_current_frame()\n");
-  DLOGEXCEPTION();
-  py.PyErr_Clear();
-  return frames;
-}
-
 int schedule_f_trace_update() {
   RecursionRoom room(kRoomForCalls);
   PyThreadState* current = py.PyThreadState_Get();
-  bool failed = true;
-  if (Owned frames = call_sys_current_frames()) {
-    failed = false;
-    CU_HashTable by_frame;
-    get_threads_by_outer_frame(&gSelf.threads, &by_frame);
-    Py_ssize_t pos = 0;
-    PyObject *id, *frame;
-    while (py.PyDict_Next(frames, &pos, &id, &frame)) {
-      tThreadData* thread = find_thread_data_from_frame(&gSelf.threads, frame, &by_frame);
-      if (thread && update_all_f_trace_in_stack(frame, thread) != 0) failed = true;
-    }
-    CU_DeleteHashTable(&by_frame);
+  bool failed = false;
+  CU_HashTable by_frame;
+  get_threads_by_outer_frame(&gSelf.threads, &by_frame);
+  ThreadStates threads;  // of this interpreter: frames of others, which may run meanwhile, must not be touched
+  while (PyThreadState* tstate = threads.Next()) {
+    Owned frame(get_thread_state_frame(tstate));
+    tThreadData* thread = frame ? find_thread_data_from_frame(&gSelf.threads, frame, &by_frame) : nullptr;
+    if (thread && update_all_f_trace_in_stack(frame, thread) != 0) failed = true;
   }
+  CU_DeleteHashTable(&by_frame);
   if (!failed) return 0;
 
   // Each of the others brings its frames up to date at its next event.
@@ -139,17 +125,17 @@ int schedule_f_trace_update() {
 
 void update_trace_lines_in_other_leaf_frames() {
   if (!is_frame_trace_lines_supported()) return;
-  RecursionRoom room(kRoomForCalls);  // up to 3.8 a failed call here would take the program's RecursionError
   SavedError saved;
-  Owned frames = call_sys_current_frames();
-  if (!frames) return;
-  Owned own(get_thread_state_frame(py.PyThreadState_Get()));
   bool must_wait = gSelf.mutex_thread_id != kNobody;
-  Py_ssize_t pos = 0;
-  PyObject *id, *frame;
-  while (py.PyDict_Next(frames, &pos, &id, &frame)) {
-    if (frame != own && is_frame(frame)) switch_frame_trace_lines(frame, must_wait || has_frame_trace(frame));
+  PyThreadState* own = py.PyThreadState_Get();
+  // No thread ends meanwhile, since no code runs: 3.11 would collect garbage when it makes a frame's object.
+  bool collects = PythonAtLeast(3, 11) && py.PyGC_Disable();
+  auto* tstate = py.PyInterpreterState_ThreadHead(borrow_thread_state_interp(own));
+  for (; tstate; tstate = py.PyThreadState_Next(tstate)) {
+    Owned frame(tstate == own ? nullptr : get_thread_state_frame(tstate));
+    if (is_frame(frame)) switch_frame_trace_lines(frame, must_wait || has_frame_trace(frame));
   }
+  if (collects) py.PyGC_Enable();
 }
 
 void install_tracer_into_frames(PyThreadState* tstate) {
