@@ -18,11 +18,12 @@ kPageSize = 16384  # each page that is written costs three system calls
 
 # `file`: a row is never deleted, since other rows name it by its id. Its `stamp` is above all others when it is written.
 # To those who read it, it looks as it did at the time `since`. Beside files there are the names of modules that scans looked
-# for, which `reading` refers to, and the project's folders: their stamp tells other processes that modules came or went.
+# for and the imports that they followed, which `reading` refers to, and the project's folders: their stamp tells other
+# processes that modules came or went.
 # `record`: what the scan of one scope has stored about another, or about itself. Without data it is lost, and that scan must
 # run again to bring it back.
 # `reading`: derived scans of `reader` have read `file` when it had this time, whether or not they learned anything. Without a
-# time it has changed since, and they must run again.
+# time it has changed since, and they must run again. The time of an import stands for the files it led to.
 # `symbols`: what the text of a file defined when that was of `mtime` and the row of `file` had `stamp`.
 kSchema = (
     "CREATE TABLE file(id INTEGER PRIMARY KEY, url BLOB UNIQUE, mtime, stamp, scans_done, eol, tokens, since, crc)",

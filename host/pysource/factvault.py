@@ -287,9 +287,16 @@ class CFactVault(CDestroyable):
     @_NeverFailing(list)
     def FindGone(self):
         """The own files that were scanned and are no longer there."""
-        urls = [url for folder in map(_UrlOf, self.fReadings.fOwnFolders) for url, in self.Execute(  # "0" comes behind "/"
-            "SELECT url FROM file WHERE url BETWEEN ? AND ? AND scans_done IS NOT NULL", folder + b"/", folder + b"0")]
+        urls = [url for folder in self.fReadings.fOwnFolders for url, in self.Execute(
+            "SELECT url FROM file WHERE url BETWEEN ? AND ? AND scans_done IS NOT NULL", *readings.GetRangeBelow(folder.fUrl))]
         return [loc for loc in map(_LocationOf, urls) if not loc.DoesResourceExist()]
+
+    @_NeverFailing(lambda: None)
+    def OweOutdated(self):
+        """For when packages may have been installed, or the import path may be another."""
+        if outdated := self.fReadings.FindOutdated():
+            with self._Transaction():
+                self.fReadings.OweOutdated(outdated)
 
     @_NeverFailing(lambda: ({}, []))
     def GetOwed(self):
@@ -469,6 +476,7 @@ class CFactVault(CDestroyable):
 
     def NoteModules(self, locations):
         """Modules that came or went."""
+        self.OweOutdated()
         self.fReadings.NoteModules(locations)
         self.ClearInfoForFiles([loc for loc in locations if not loc.DoesResourceExist()])
 

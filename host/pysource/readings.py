@@ -2,10 +2,15 @@
 
 The cache knows what its facts rest on. But a scan may have learned nothing, or the cache may have forgotten what. And who
 has looked for a module in vain is to learn when it comes: a name stands for all modules of that name below one folder.
+With another import path, or once a package is installed, an import can lead elsewhere: what it led to is its version.
 """
 import itertools
 
+from pysource.factfile import Checksum
 from vexabase import location
+
+kImports = "vexa:import"  # below it they lie as if they were files
+kByOwnFile = "+reader IN (SELECT id FROM file WHERE url BETWEEN ? AND ?)"  # the plus: else each is looked up for each file
 
 
 class CReadings:
@@ -19,6 +24,7 @@ class CReadings:
         self._fTold = None  # the stamp that these rows were last given
         own_folders = mgr.fPyConfig.fProjectDir, *mgr.fPyConfig.fPythonPathDirs
         self.fOwnFolders = [location.CreateFromFilename(path) for path in own_folders]
+        self._fSiteUrls = [location.CreateFromFilename(path).fUrl for path in mgr.fPyConfig.fSiteDirs]
 
     def NoteRead(self, reader, times, imports, whole_file):
         """Derived scans of this file have read others, when they were of these times, and followed imports of these names.
@@ -28,8 +34,24 @@ class CReadings:
         names = {part for import_name in imports for part in import_name.split(".")} - {""}
         modules = {location.CreateFromUrl(_GetModuleUrl(folder.fUrl, location.Escape(name))): 0.0
                    for folder in self.fOwnFolders for name in names}
-        itself = {reader: self._fMgr.fInfoCache.GetDiskModTimeUsed(reader)}
-        self._fRead[reader, whole_file] = self._fRead.get((reader, whole_file), {}) | times | modules | itself
+        versions = {loc: self._GetVersion(loc) for loc in [reader, *self._SelectMovable(imports)]}
+        self._fRead[reader, whole_file] = self._fRead.get((reader, whole_file), {}) | times | modules | versions
+
+    def _SelectMovable(self, imports):
+        """Those that can lead elsewhere by themselves. The project's own, which are many, do so with their topmost package."""
+        tops = {name.partition(".")[0] for name in imports} - {""}  # that of relative ones
+        others = {top for top in tops if not any(map(self._fMgr.fAnalysisFactory.IsOwnFile, self._Find(top)))}
+        names = tops | {name for name in imports if name.partition(".")[0] in others}
+        return [location.CreateFromUrl(f"{kImports}/{location.Escape(name)}") for name in names]
+
+    def _Find(self, import_name):
+        return self._fMgr.fAnalysisFactory.GetAllLocsForName(import_name, self.fOwnFolders[0])
+
+    def _GetVersion(self, loc):
+        """The time of a file; for an import a number that stands for the files it leads to."""
+        if loc.fUrl.startswith(kImports):
+            return Checksum([found.fUrl for found in self._Find(loc.fName)])
+        return self._fMgr.fInfoCache.GetDiskModTimeUsed(loc)
 
     def NoteChanged(self, loc):
         self._fChanged.append(loc.fUrl)
@@ -71,7 +93,7 @@ class CReadings:
     def _WriteRead(self, reader, times, whole_file):
         reader_id = self._fVault.GetId(reader)
         before = dict(self._fVault.Execute("SELECT file, time FROM reading WHERE reader = ?", reader_id))
-        now = {self._fVault.GetId(loc): time if time == 0 or self._fMgr.fSavableMgr.IsNoticed(loc, time) else None
+        now = {self._fVault.GetId(loc): time if _IsName(loc) or self._fMgr.fSavableMgr.IsNoticed(loc, time) else None
                for loc, time in times.items()}
         if self._fVault.fMissesModules:  # one that it was looking for may be there
             now[reader_id] = None
@@ -84,7 +106,8 @@ class CReadings:
                                  [(file, reader_id, time) for file, time in now.items() if before.get(file, -1) != time])
 
     def NoteNewVersion(self, loc, time, is_new):
-        """Who has read another, or looked in vain for a new module."""
+        """Who has read another, or looked in vain for a new module. An installed one isn't new when it is first scanned."""
+        is_new = is_new and not self._fMgr.fAnalysisFactory.IsSitePackagesModule(loc)
         self._OweReaders(GetTraces(loc) if is_new else [loc.fUrl], time)
 
     def _OweReaders(self, urls, time=None):
@@ -92,6 +115,22 @@ class CReadings:
         self._fVault.Execute(
             f"UPDATE reading SET time = NULL WHERE file IN (SELECT id FROM file WHERE url IN ({', '.join('?' * len(urls))}))"
             " AND time IS NOT NULL AND time IS NOT ?", *(url.encode(errors="surrogatepass") for url in urls), time)
+
+    def FindOutdated(self):
+        """Imports and installed files of which own files have read another version than the present one; for OweOutdated."""
+        outdated = []
+        for own, read in itertools.product(self.fOwnFolders, [kImports, *self._fSiteUrls]):
+            own_range = GetRangeBelow(own.fUrl)
+            rows = self._fVault.Execute(
+                f"""SELECT DISTINCT file, time FROM file CROSS JOIN reading ON file = id
+                    WHERE url BETWEEN ? AND ? AND time IS NOT NULL AND {kByOwnFile}""", *GetRangeBelow(read), *own_range)
+            outdated += [(file, version, *own_range) for file, version in rows.fetchall()
+                         if version != self._GetVersion(self._fVault.GetLoc(file))]
+        return outdated
+
+    def OweOutdated(self, outdated):
+        """Within a transaction."""
+        self._fVault.ExecuteMany(f"UPDATE reading SET time = NULL WHERE file = ? AND time = ? AND {kByOwnFile}", outdated)
 
     def ForgetReader(self, file_id):
         self._fVault.Execute("DELETE FROM reading WHERE reader = ?", file_id)
@@ -111,6 +150,16 @@ def GetTraces(loc):
     above = itertools.accumulate(folder.split("/"), "{}/{}".format)
     files = [loc.fUrl, loc.fUrl.removesuffix("i"), folder + "/__init__.py"]
     return files + [_GetModuleUrl(each, name.partition(".")[0]) for each in above]
+
+
+def GetRangeBelow(folder_url):
+    """What the URLs of all that lies in a folder are between."""
+    url = folder_url.encode(errors="surrogatepass")
+    return url + b"/", url + b"0"  # which comes behind "/"
+
+
+def _IsName(loc):
+    return not loc.fUrl.startswith(location.kFileScheme)
 
 
 def _GetModuleUrl(folder_url, name):

@@ -103,6 +103,7 @@ class CWorkspace:
         self.Refresh()
         if gone := self.fManager.fFactVault.FindGone():  # while the project was closed
             self._fRescans.NoteModules(gone)
+        self.fManager.fFactVault.OweOutdated()
         self._fWasScanned = True
         self.fManager.fSweepPlanner._QueueBasicModules()
         self.fManager.fSweepPlanner.AddParseablesToQueue(self._GetProjectFiles())

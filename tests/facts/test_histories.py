@@ -6,7 +6,7 @@ import pytest
 
 import fuzz
 from fuzz import histories
-from pysource import sweepplanner
+from pysource import pyprobe, sweepplanner
 from pysource.workspace import CWorkspace
 
 TYPES = {"1": "int", '"s"': "str", "1.5": "float", 'b"x"': "bytes"}
@@ -203,6 +203,46 @@ def test_callers_teach_a_module_that_another_project_was_the_first_to_see(tmp_pa
     scan(shared).destroy()
     with scan(project, python_path=[shared]) as w:
         assert w.Resolve(shared / "lib.py", 2, "a") == INT
+
+
+@pytest.mark.parametrize("path_before", [[], ["other"]], ids=["longer", "other"])
+def test_callers_teach_what_another_import_path_leads_them_to(open_workspace, tmp_path, path_before):
+    open_workspace({"main.py": "import lib\nlib.f(1)\n", "other/lib.py": "pass\n", "src/lib.py": CALLEE},
+                   python_path=[tmp_path / folder for folder in path_before])
+    assert open_workspace(python_path=[tmp_path / "src"]).Resolve("src/lib.py", 2, "a") == INT
+
+
+def test_callers_teach_their_neighbour_once_their_folder_is_a_project_of_its_own(open_workspace, tmp_path, database):
+    open_workspace({"src/main.py": "import lib\nlib.f(1)\n", "src/lib.py": CALLEE}).destroy()
+    with CWorkspace(tmp_path / "src", database) as w:
+        w.Scan()
+        w.Settle()
+        assert w.Resolve("lib.py", 2, "a") == INT
+
+
+@pytest.mark.parametrize("is_open", [False, True], ids=["closed", "open"])
+@pytest.mark.parametrize("module, before", [
+    ("kit.py", {}), ("kit.py", {"kit.py": "def same(x): ...\n"}),
+    ("kit/core.py", {"kit/__init__.py": "from .core import same\n", "kit/core.py": "def same(x): ...\n"})
+], ids=["installed", "upgraded", "edited"])
+def test_callers_teach_what_an_installed_package_leads_them_to(
+        open_workspace, tmp_path_factory, monkeypatch, module, before, is_open):
+    site, said = tmp_path_factory.mktemp("site"), pyprobe.Describe()
+    monkeypatch.setattr(pyprobe, "Describe", lambda: said | {"site": [str(site)]})
+    for name, text in before.items():
+        (site / name).parent.mkdir(exist_ok=True)
+        (site / name).write_text(text)
+    w = open_workspace({"lib.py": "class K:\n    def m(self, a):\n        a\n",
+                        "main.py": "import kit, lib\nk = kit.same(lib.K())\nk.m(1)\n"})
+    if not is_open:
+        w.destroy()
+    (site / module).write_text("def same[T](x: T) -> T: ...\n")
+    if is_open:
+        w.Refresh()
+        w.Settle()
+    else:
+        w = open_workspace()
+    assert w.Resolve("lib.py", 3, "a") == INT
 
 
 @pytest.mark.parametrize("body", ["    pass{}\n    v: {}\n", "    def m(self):\n        pass{}\n        self.v = {}()\n"])

@@ -247,6 +247,27 @@ def test_callers_of_what_is_gone_are_scanned_once_and_those_that_went_themselves
     assert w.Location("gone.py") not in {reader for _, reader in w.fManager.fFactVault.GetOwed()[1]}
 
 
+def test_another_import_path_has_only_those_scanned_again_whom_it_leads_elsewhere(
+        open_workspace, own_database, scans, tmp_path_factory):
+    (path := tmp_path_factory.mktemp("path")).joinpath("kit.py").write_text("")
+    open_workspace({"user.py": "import kit\nkit.f(1)\n"}, database=own_database)
+    derived = []
+    for python_path in [path], [path], []:
+        scans.clear()
+        open_workspace(database=own_database, python_path=python_path)
+        derived.append({scan.scope.loc.fName for scan in scans if scan.scan_name == ":derived"})
+    assert derived == [{"user.py", "kit.py"}, set(), {"user.py"}]
+
+
+def test_who_imports_a_module_isnt_scanned_again_for_an_installed_one_of_its_name(open_workspace, own_database, scans):
+    w = open_workspace({"site-packages/lib.py": "x = 1\n"}, database=own_database)
+    scans.clear()
+    w.Edit("site-packages/lib.py", "x = 2\n")
+    w.Save("site-packages/lib.py")
+    w.Settle()
+    assert {scan.scope.loc for scan in scans} == {w.Location("site-packages/lib.py")}
+
+
 def test_a_scan_under_way_when_the_database_is_lost_stores_all_of_its_file(open_workspace, own_database):
     count = 8000
     w = open_workspace({"main.py": "".join(f"def f{i}(): pass\n" for i in range(count))}, scan=False, database=own_database)

@@ -135,7 +135,7 @@ bool CSingleScopeSecondaryScanner::ScanItem(const WorkItem& item, CInferContext&
 // With its stubs: the facts of a source's scope have theirs merged in.
 void CSingleScopeSecondaryScanner::NoteFileRead(const Location& loc) {
   const auto& files = Shared().fFilesRead;
-  if (files.Contains(loc) || !_AddDerivedFor(Places().GetPrimaryLocation(loc))) return;
+  if (files.Contains(loc) || Places().IsStdlibModule(loc)) return;
   files.Set(loc, Cache().GetDiskModTimeUsed(loc).value());
   for (const Location& stub : Places().GetSecondaryLocations(loc)) NoteFileRead(stub);
 }
