@@ -291,12 +291,9 @@ class CFactVault(CDestroyable):
             "SELECT url FROM file WHERE url BETWEEN ? AND ? AND scans_done IS NOT NULL", *readings.GetRangeBelow(folder.fUrl))]
         return [loc for loc in map(_LocationOf, urls) if not loc.DoesResourceExist()]
 
-    @_NeverFailing(lambda: None)
-    def OweOutdated(self):
-        """For when packages may have been installed, or the import path may be another."""
-        if outdated := self.fReadings.FindOutdated():
-            with self._Transaction():
-                self.fReadings.OweOutdated(outdated)
+    @_NeverFailing(list)
+    def FindMisled(self):
+        return self.fReadings.FindMisled()
 
     @_NeverFailing(lambda: ({}, []))
     def GetOwed(self):
@@ -476,7 +473,6 @@ class CFactVault(CDestroyable):
 
     def NoteModules(self, locations):
         """Modules that came or went."""
-        self.OweOutdated()
         self.fReadings.NoteModules(locations)
         self.ClearInfoForFiles([loc for loc in locations if not loc.DoesResourceExist()])
 

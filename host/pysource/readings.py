@@ -116,21 +116,19 @@ class CReadings:
             f"UPDATE reading SET time = NULL WHERE file IN (SELECT id FROM file WHERE url IN ({', '.join('?' * len(urls))}))"
             " AND time IS NOT NULL AND time IS NOT ?", *(url.encode(errors="surrogatepass") for url in urls), time)
 
-    def FindOutdated(self):
-        """Imports and installed files of which own files have read another version than the present one; for OweOutdated."""
-        outdated = []
+    def FindMisled(self):
+        """The own files whose scans followed imports that lead elsewhere now, or read other versions of installed files."""
+        misled = set()
         for own, read in itertools.product(self.fOwnFolders, [kImports, *self._fSiteUrls]):
             own_range = GetRangeBelow(own.fUrl)
-            rows = self._fVault.Execute(
+            versions = self._fVault.Execute(
                 f"""SELECT DISTINCT file, time FROM file CROSS JOIN reading ON file = id
                     WHERE url BETWEEN ? AND ? AND time IS NOT NULL AND {kByOwnFile}""", *GetRangeBelow(read), *own_range)
-            outdated += [(file, version, *own_range) for file, version in rows.fetchall()
-                         if version != self._GetVersion(self._fVault.GetLoc(file))]
-        return outdated
-
-    def OweOutdated(self, outdated):
-        """Within a transaction."""
-        self._fVault.ExecuteMany(f"UPDATE reading SET time = NULL WHERE file = ? AND time = ? AND {kByOwnFile}", outdated)
+            for file, version in versions.fetchall():
+                if version != self._GetVersion(self._fVault.GetLoc(file)):
+                    misled.update(self._fVault.Execute(
+                        f"SELECT reader FROM reading WHERE file = ? AND time = ? AND {kByOwnFile}", file, version, *own_range))
+        return [self._fVault.GetLoc(reader) for reader, in misled]
 
     def ForgetReader(self, file_id):
         self._fVault.Execute("DELETE FROM reading WHERE reader = ?", file_id)

@@ -34,6 +34,15 @@ class CRescans:
         self._NoteChange({location.CreateFromUrl(url) for loc in came_or_went for url in readings.GetTraces(loc)})
         self._fMgr.fFactVault.NoteModules(came_or_went)
 
+    def QueueMisled(self):
+        """For when imports may lead elsewhere. If the database owed these scans, a window with another import path ran them, too."""
+        self._QueueDerived(map(namefacts.WildcardScope, self._fMgr.fFactVault.FindMisled()))
+
+    def _QueueDerived(self, scopes):
+        planner, scopes = self._fMgr.fSweepPlanner, sorted(scopes, key=lambda scope: (scope.loc, scope.name))
+        planner.ClearLastScanInfo({scope.loc for scope in scopes})  # one that ran a moment ago would be skipped
+        planner.AddScopesToSecondaryQueue(scopes, False)
+
     def QueueWhole(self, locations):
         self._NoteChange(locations)
         self._QueuePrimary(locations)
@@ -89,8 +98,7 @@ class CRescans:
         gone = {loc for loc in {scope.loc for scope in owed.values()} if loc not in buffers and not loc.DoesResourceExist()}
         if fresh := {owed[what] for what in owed.keys() - tried if owed[what].loc not in gone}:
             self._fRounds += 1
-            mgr.fSweepPlanner.ClearLastScanInfo({scope.loc for scope in fresh})  # one that ran a moment ago would be skipped
-            mgr.fSweepPlanner.AddScopesToSecondaryQueue(sorted(fresh, key=lambda scope: (scope.loc, scope.name)), False)
+            self._QueueDerived(fresh)
         else:
             self._fVersionSeen = version
         if gone:

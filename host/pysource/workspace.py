@@ -103,7 +103,7 @@ class CWorkspace:
         self.Refresh()
         if gone := self.fManager.fFactVault.FindGone():  # while the project was closed
             self._fRescans.NoteModules(gone)
-        self.fManager.fFactVault.OweOutdated()
+        self._fRescans.QueueMisled()
         self._fWasScanned = True
         self.fManager.fSweepPlanner._QueueBasicModules()
         self.fManager.fSweepPlanner.AddParseablesToQueue(self._GetProjectFiles())
@@ -279,6 +279,7 @@ class CWorkspace:
         if new or came_or_went:
             self._fRescans.QueueWhole(new)
             self._fRescans.NoteModules(came_or_went)
+            self._fRescans.QueueMisled()
 
     def _NoticeChangedFiles(self, locations):
         mgr = self.fManager
