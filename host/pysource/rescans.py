@@ -35,7 +35,7 @@ class CRescans:
         self._fMgr.fFactVault.NoteModules(came_or_went)
 
     def QueueMisled(self):
-        """For when imports may lead elsewhere. If the database owed these scans, a window with another import path ran them, too."""
+        """For when imports may lead elsewhere. The database doesn't owe these: for another window nothing may have changed."""
         self._QueueDerived(map(namefacts.WildcardScope, self._fMgr.fFactVault.FindMisled()))
 
     def _QueueDerived(self, scopes):

@@ -221,22 +221,23 @@ def test_callers_teach_their_neighbour_once_their_folder_is_a_project_of_its_own
 
 
 @pytest.mark.parametrize("is_open", [False, True], ids=["closed", "open"])
-@pytest.mark.parametrize("module, before", [
-    ("kit.py", {}), ("kit.py", {"kit.py": "def same(x): ...\n"}),
-    ("kit/core.py", {"kit/__init__.py": "from .core import same\n", "kit/core.py": "def same(x): ...\n"})
+@pytest.mark.parametrize("imports, before", [
+    ("from kit.core import same", {"kit/other.py": ""}),
+    ("from kit.core import same", {"kit/core.py": "def same(x): ...\n"}),
+    ("import kit.core\nsame = kit.core.same", {"kit/__init__.py": "", "kit/core.py": "def same(x): ...\n"}),
 ], ids=["installed", "upgraded", "edited"])
 def test_callers_teach_what_an_installed_package_leads_them_to(
-        open_workspace, tmp_path_factory, monkeypatch, module, before, is_open):
+        open_workspace, tmp_path_factory, monkeypatch, imports, before, is_open):
     site, said = tmp_path_factory.mktemp("site"), pyprobe.Describe()
     monkeypatch.setattr(pyprobe, "Describe", lambda: said | {"site": [str(site)]})
+    (site / "kit").mkdir()
     for name, text in before.items():
-        (site / name).parent.mkdir(exist_ok=True)
         (site / name).write_text(text)
     w = open_workspace({"lib.py": "class K:\n    def m(self, a):\n        a\n",
-                        "main.py": "import kit, lib\nk = kit.same(lib.K())\nk.m(1)\n"})
+                        "main.py": f"import lib\n{imports}\nk = same(lib.K())\nk.m(1)\n"})
     if not is_open:
         w.destroy()
-    (site / module).write_text("def same[T](x: T) -> T: ...\n")
+    (site / "kit/core.py").write_text("def same[T](x: T) -> T: ...\n")
     if is_open:
         w.Refresh()
         w.Settle()

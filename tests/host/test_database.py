@@ -254,7 +254,11 @@ def test_another_import_path_has_only_those_scanned_again_whom_it_leads_elsewher
     derived = []
     for python_path in [path], [path], []:
         scans.clear()
-        open_workspace(database=own_database, python_path=python_path)
+        w = open_workspace(scan=False, database=own_database, python_path=python_path)
+        w.Scan()
+        owed = {reader for _, reader in w.fManager.fFactVault.GetOwed()[1]}
+        assert w.Location("user.py") not in owed  # or a window that has the old path would scan it, too
+        w.Settle()
         derived.append({scan.scope.loc.fName for scan in scans if scan.scan_name == ":derived"})
     assert derived == [{"user.py", "kit.py"}, set(), {"user.py"}]
 

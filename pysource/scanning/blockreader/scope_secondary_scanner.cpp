@@ -132,7 +132,7 @@ bool CSingleScopeSecondaryScanner::ScanItem(const WorkItem& item, CInferContext&
          (scan_calls && IsSubscriptTarget(name) && _ScanSubscriptTarget(name, record, ctx));
 }
 
-// With its stubs: the facts of a source's scope have theirs merged in.
+// With its stubs: the facts of a source's scope have theirs merged in. The standard library never changes.
 void CSingleScopeSecondaryScanner::NoteFileRead(const Location& loc) {
   const auto& files = Shared().fFilesRead;
   if (files.Contains(loc) || Places().IsStdlibModule(loc)) return;
