@@ -73,6 +73,32 @@ END_OF_LOOP = SIGNALS % """class Rows(object):
         pass
     "debugserver" in sys.modules or meanwhile()"""
 
+# The thread that asks comes to its line during the stop, and holds the server's mutex when it goes on.
+LOCKED = """import signal, sys, threading, time
+signal.alarm(30)
+lock, stopped, asked = [threading.Lock() for i in range(3)]
+stopped.acquire()
+asked.acquire()
+def hold():
+    with lock:
+        asked.acquire()
+        n = 1
+def is_free():
+    asked.release()
+    with lock: return False
+def ask():
+    stopped.acquire()
+    n = 1  # stop if is_free()
+def meanwhile():
+    stopped.release()
+    time.sleep(0.2)
+for work in hold, ask:
+    threading.Thread(target=work).start()
+time.sleep(0.2)
+n = 1  # stop
+"debugserver" in sys.modules or (meanwhile(), is_free())
+"""
+
 PROGRAMS = {
     "Ctrl-C in a condition": (LOOP % "threading.Thread(target=interrupt).start()", []),
     "a handler that raises in a condition": (LOOP % ALARM % "Watch().late", []),
@@ -91,6 +117,7 @@ signal.signal(signal.SIGALRM, logged(int))
 f = logged({}.pop)
 a = 1  # stop if f("b")
 """, ["line"]),
+    "a condition that wants a lock": (LOCKED, ["line"]),
     "Ctrl-C during a stop": (STOP % "SIGINT", ["line"]),
     "a handler that raises during a stop": (STOP % "SIGALRM", ["line"]),
     "one that has put its arguments away": (STOP.replace("Watch().late", "put_away") % "SIGALRM", ["line"]),

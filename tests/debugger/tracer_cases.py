@@ -620,6 +620,30 @@ def subinterpreters():
 
 
 @case
+def conditions_in_two_threads():
+    """Both are evaluated at once. The thread that stops later heeds what the user has changed at the first one's stop."""
+    debugged = Debugged("def work():\n    a = 1\n")
+    tracer, path, met = debugged.tracer, debugged.path, []
+    tracer.start_trace()
+    names = debugged.load()
+    names["meet"] = lambda: met.append(1) or until(lambda: len(met) > 1)
+    for change, stops in [(lambda frame: None, 2), (lambda frame: tracer.clear_breaks(path, 2), 1),
+                          (lambda frame: tracer.enable_breaks(path, 2, 0), 1),
+                          (lambda frame: tracer.set_breaks_cond(path, 2, "a"), 2),      # fails: there is no a yet
+                          (lambda frame: tracer.set_breaks_cond(path, 2, "0"), 1)]:
+        tracer.clear_all_breaks()
+        debugged.server.set_break(path, 2, "meet()")
+        debugged.seen[:], met[:], debugged.steps = [], [], [lambda frame: change(frame) and None]
+        threads = [threading.Thread(target=names["work"]) for i in range(2)]
+        for thread in threads:
+            thread.start()
+        for thread in threads:
+            thread.join()
+        same(len(debugged.seen), stops)
+    tracer.stop_trace()
+
+
+@case
 def names_of_threads():
     """On 32 bits the state of a thread's thread lies above 2 GB, where a signed number is negative."""
     debugged = Debugged("class Job(object):\n    def work(self):\n        a = 1\ndef helper():\n    b = 2\n", 3, 5)

@@ -3,6 +3,7 @@
 
 #include "breakpoints.h"
 #include "core.h"
+#include "dispatch.h"
 #include "frame_names.h"
 #include "sub_language.h"
 
@@ -65,13 +66,16 @@ static bool translate_location(int event, PyObject* hook, PyFrameObject* frame, 
   return true;
 }
 
-static Condition evaluate(const char* text, PyFrameObject* frame, PyObject* hook) {
+static Condition evaluate(const char* text, tDispatchCtx* ctx, PyObject* hook) {
+  if (!text) return kTrue;
+  PyFrameObject* frame = ctx->frame;
   SavedError saved;
   RecursionRoom room(kRoomForCalls);
   Owned value;
   if (hook) {
     value = Owned(py.PyObject_CallMethod(hook, "_Eval", "sO", text, frame));
   } else {
+    dispatch_ctx_release_mutex(ctx);  // the condition may want a lock whose holder waits for it
     py.PyFrame_FastToLocals(frame);
     Owned globals(get_frame_globals(frame)), locals(get_frame_locals(frame));
     if (globals && locals) value = Owned(py.PyRun_String(text, Py_eval_input, globals, locals));
@@ -81,13 +85,15 @@ static Condition evaluate(const char* text, PyFrameObject* frame, PyObject* hook
   return drop_error(kLogBreakpoints, "Exception in a breakpoint's condition\n") ? kFalse : kFails;
 }
 
-int __tracer_break_here(tBPOpsData* bp, int event, tThreadData* thread, PyFrameObject* frame, bool count_hits) {
+int __tracer_break_here(tBPOpsData* bp, int event, tDispatchCtx* ctx, bool count_hits) {
+  tThreadData* thread = ctx->thread;
+  PyFrameObject* frame = ctx->frame;
   if (!is_frame(frame)) return 0;
   Location location;
   Owned hook;
   if (__tracer_sub_language_get_frame_category(thread, frame) == kKeyFrame) {
     hook = Owned::Share(thread->sub_language_hook);
-    if (!translate_location(event, hook, frame, &location)) return 0;
+    if (!dispatch_ctx_acquire_mutex(ctx) || !translate_location(event, hook, frame, &location)) return 0;
   } else {
     location.line = get_frame_lineno(frame);
   }
@@ -108,19 +114,22 @@ int __tracer_break_here(tBPOpsData* bp, int event, tThreadData* thread, PyFrameO
       ++b->hit_count;
       note_changed(bp, b);
     }
-    if (b->cond) {
-      Condition condition = evaluate(b->cond, frame, hook);
-      if (condition == kFails) stop = true;  // the user sees it, and nothing is used up
-      if (condition != kTrue) continue;
+    Condition condition;
+    const char* tested;
+    do {  // the user may clear or change it while this thread waits for another one's stop to end
+      tested = b->cond;
+      condition = evaluate(tested, ctx, hook);
+      if (condition != kFalse && !dispatch_ctx_acquire_mutex(ctx)) return 0;
       b = find_break(bp, location.line, id);
-      if (!b) continue;
-    }
-    if (count_hits && b->ignore_count > 0) {
+    } while (condition != kFalse && b && b->enabled && b->cond != tested);
+    if (condition == kFalse || !b || !b->enabled) continue;
+    bool counts = count_hits && condition == kTrue;  // one that fails is seen by the user, and uses nothing up
+    if (counts && b->ignore_count > 0) {
       --b->ignore_count;
       continue;
     }
     stop = true;
-    if (count_hits && b->temporary) {
+    if (counts && b->temporary) {
       b->deleted = true;  // stays on the changed list until it is reported
       unlink_from_line(bp, b);
     }

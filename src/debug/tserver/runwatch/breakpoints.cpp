@@ -54,7 +54,6 @@ static void free_break(tBPOpsData* bp, tBreakpoint* b) {
     break;
   }
   free(b->checksum);
-  free(b->cond);
   free(b);
 }
 
@@ -89,7 +88,7 @@ int __tracer_set_break(tBPOpsData* bp, const char* file, const char* checksum, i
   b->lineno = line;
   b->enabled = enabled != 0;
   b->temporary = temporary != 0;
-  b->cond = cond == py.Py_None ? nullptr : _pystring_to_c_string_copy(cond);
+  b->cond = cond == py.Py_None ? nullptr : intern_name(_pystring_to_c_string(cond));
   b->ignore_count = ignore_count;
   int is_new;
   CU_HashEntry* entry = nullptr;
@@ -148,8 +147,7 @@ int __tracer_ignore_breaks(tBPOpsData* bp, const char* file, int line, int count
 
 int __tracer_set_breaks_cond(tBPOpsData* bp, const char* file, int line, PyObject* cond) {
   return for_breaks(bp, file, line, [&](tBreakpoint* b) {
-    free(b->cond);
-    b->cond = cond == py.Py_None ? nullptr : _pystring_to_c_string_copy(cond);
+    b->cond = cond == py.Py_None ? nullptr : intern_name(_pystring_to_c_string(cond));
   });
 }
 

@@ -5,6 +5,8 @@
 #include "code_entries.h"
 #include "threads.h"
 
+struct tDispatchCtx;
+
 struct tBreakpoint {
   unsigned id;
   const char* user_filename;    // as the server gave it
@@ -13,7 +15,7 @@ struct tBreakpoint {
   int lineno;
   int16_t enabled;
   int16_t temporary;  // deleted after its first stop
-  char* cond;         // null: none
+  const char* cond;   // null: none; kept as names are, so that it may be changed while a thread evaluates it
   int ignore_count;
   unsigned hit_count;
   bool deleted;  // waits on the changed list to be reported
@@ -58,7 +60,7 @@ bool checksum_matches(tBPOpsData* bp, const char* pathname, const char* checksum
 // Stops (breakpoint_stops.cpp). The first two may be asked without the debug-server mutex.
 int tracer_maybe_break_here_without_mutex(tBPOpsData* bp, tThreadData* thread, PyFrameObject* frame);
 int tracer_any_bps(tBPOpsData* bp, PyFrameObject* frame);
-int __tracer_break_here(tBPOpsData* bp, int event, tThreadData* thread, PyFrameObject* frame, bool count_hits);
+int __tracer_break_here(tBPOpsData* bp, int event, tDispatchCtx* ctx, bool count_hits);
 
 // For those that walk the line table. Ids fall along a line's chain, so the walk can go on after code ran that changed
 // the chain, as that of the log's file may; a breakpoint must be found again then.

@@ -70,6 +70,11 @@ int dispatch_ctx_acquire_mutex(tDispatchCtx* ctx) {
   return 0;
 }
 
+void dispatch_ctx_release_mutex(tDispatchCtx* ctx) {
+  if (ctx->mutex_acquired) release_dbgserver_mutex(ctx->thread);
+  ctx->mutex_acquired = false;
+}
+
 // --- the quiet majority of events
 
 static inline bool nothing_waits() {
@@ -133,7 +138,8 @@ static bool is_quiet(PyFrameObject* frame, int event, PyObject* arg) {
 // --- dispatch
 
 static void inner_dispatch(tDispatchCtx* ctx, bool idle_call_due) {
-  if (gSelf.tracing && gSelf.mutex_thread_id != kNobody) {  // another thread has stopped: so does this one
+  // Another thread has stopped: so does this one.
+  if (gSelf.tracing && gSelf.mutex_thread_id != kNobody) {
     DPRINTF(kLogCore, "Aquiring dbgserver mutex to stop thread %d\n", int(ctx->thread->thread_id));
     if (!dispatch_ctx_acquire_mutex(ctx)) return;
   }
@@ -197,8 +203,6 @@ static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObje
   if (!__should_debug_thread(thread)) return pass_over("ignore thread by policy\n");
 
   tDispatchCtx ctx = {frame, event, arg, thread};
-  tDispatchCtx* outer = thread->dispatch_ctx;
-  thread->dispatch_ctx = &ctx;
   Owned outer_frame = Owned::Share(thread->curr_frame);
   ReplaceRef(thread->curr_frame, frame);
   ++gSelf.dispatch_count;
@@ -213,9 +217,8 @@ static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObje
     switch_frame_trace(frame, false);
   }
   ReplaceRef(thread->curr_frame, outer_frame);
-  if (ctx.mutex_acquired) release_dbgserver_mutex(thread);
-  thread->dispatch_ctx = outer;
-  if (ctx.interrupted && thread->pending_exception && !is_end_of_loop(event, arg))
+  dispatch_ctx_release_mutex(&ctx);
+  if (thread->interrupted && thread->pending_exception && !is_end_of_loop(event, arg))
     return raise_pending_exception(thread);
   if (ctx.propagate_error && py.PyErr_Occurred()) return -1;
   py.PyErr_Clear();

@@ -16,7 +16,6 @@ struct tDispatchCtx {  // one running trace call
   bool stop_tracing;        // of this thread, after the event
   bool propagate_error;     // let the pending exception reach the program
   bool record_dropped;      // the tracing was reset while this call waited
-  bool interrupted;         // a signal raised the thread's pending_exception during this call
 };
 
 int c_dispatch(PyObject* obj, PyFrameObject* frame, int event, PyObject* arg);
@@ -24,6 +23,7 @@ PyObject* _tracer_trace_dispatch(PyObject* self, PyObject* args);  // the same a
 
 // 1 when the running trace call holds the debug-server mutex and may call the server.
 int dispatch_ctx_acquire_mutex(tDispatchCtx* ctx);
+void dispatch_ctx_release_mutex(tDispatchCtx* ctx);
 
 int raise_pending_exception(tThreadData* thread);  // -1
 

@@ -97,8 +97,7 @@ static bool stops_at_line(tDispatchCtx* ctx) {
   if (__tracer_stop_here_without_mutex(ctx, kLineEvent)) return true;
   if (ctx->breakpoints_tested) return false;
   if (tracer_maybe_break_here_without_mutex(&gSelf.breakpoints, ctx->thread, ctx->frame) <= 0) return false;
-  if (!dispatch_ctx_acquire_mutex(ctx)) return false;
-  if (!__tracer_break_here(&gSelf.breakpoints, kLineEvent, ctx->thread, ctx->frame, /*count_hits=*/true)) return false;
+  if (!__tracer_break_here(&gSelf.breakpoints, kLineEvent, ctx, /*count_hits=*/true)) return false;
   DPRINTF(kLogCore, "Stopping here for breakpoint\n");
   return true;
 }

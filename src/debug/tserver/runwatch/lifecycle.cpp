@@ -32,6 +32,7 @@ uint64_t ticks_for_seconds(float seconds) {
 
 void set_pending_exception(tThreadData* thread, PyObject* exception) {
   gSelf.pending_exception_count += (exception != nullptr) - (thread->pending_exception != nullptr);
+  thread->interrupted = 0;
   ReplaceRef(thread->pending_exception, exception);
 }
 

@@ -52,7 +52,7 @@ bool drop_error(tDPrintfLogMask domain, const char* what) {
   Owned type, value, traceback;
   py.PyErr_Fetch(type.out(), value.out(), traceback.out());
   set_pending_exception(thread, value);
-  if (thread->dispatch_ctx) thread->dispatch_ctx->interrupted = true;
+  thread->interrupted = 1;
   return true;
 }
 
@@ -71,9 +71,7 @@ PyObject* call_get_checksum_cb(const char* pathname) {
   tThreadData* thread = get_current_thread_data(&gSelf.threads);
   if (!thread) return NewNone();
   ThreadInUse in_use(thread);
-  bool in_dispatch = thread->dispatch_ctx != nullptr;
-  if (!(in_dispatch ? dispatch_ctx_acquire_mutex(thread->dispatch_ctx) : acquire_dbgserver_mutex(thread)))
-    return NewNone();
+  if (!acquire_dbgserver_mutex(thread)) return NewNone();
   Owned name(c_string_to_pystring(pathname));
   Owned checksum;
   if (name) {
@@ -81,7 +79,7 @@ PyObject* call_get_checksum_cb(const char* pathname) {
     checksum = call_server(gSelf.get_checksum_cb, name);
   }
   if (!checksum) drop_error(kLogInternalFailures, "Failure: get_file_checksum()\n");
-  if (!in_dispatch) release_dbgserver_mutex(thread);
+  release_dbgserver_mutex(thread);
   return checksum ? checksum.release() : NewNone();
 }
 

@@ -17,7 +17,7 @@ int set_stepping(tThreadData* thread, PyObject* stop_frame, bool stop_if_left, P
 // A stop at a breakpoint's line for another reason is a hit all the same.
 static int stop(tDispatchCtx* ctx, int event, const char* reason) {
   if (event == kLineEvent && !ctx->breakpoints_tested)
-    __tracer_break_here(&gSelf.breakpoints, event, ctx->thread, ctx->frame, /*count_hits=*/true);
+    __tracer_break_here(&gSelf.breakpoints, event, ctx, /*count_hits=*/true);
   DPRINTF(kLogCore, reason);
   return 1;
 }
@@ -38,7 +38,7 @@ int __tracer_stop_here_without_mutex(tDispatchCtx* ctx, int event) {
       DPRINTF(kLogCore, "Stopping here for sub-language\n");
       return 1;
     }
-    if (!dispatch_ctx_acquire_mutex(ctx) || __tracer_sub_language_in_impl(thread, frame)) return 0;
+    if (__tracer_sub_language_in_impl(thread, frame)) return 0;
   }
   if (!thread->stop_frame) {
     DPRINTF(kLogCore, "Not stopping here because stop_frame == NULL\n");

@@ -119,7 +119,7 @@ int __tracer_sub_language_stop_here_without_mutex(tDispatchCtx* ctx, int event) 
   if (!hook || !dispatch_ctx_acquire_mutex(ctx)) return 0;
   if (hook_stops_here(hook, ctx->frame, event, step_kind(thread))) return 1;
   ctx->breakpoints_tested = true;
-  return __tracer_break_here(&gSelf.breakpoints, event, thread, ctx->frame, true);
+  return __tracer_break_here(&gSelf.breakpoints, event, ctx, true);
 }
 
 int __tracer_sub_language_get_frame_category(tThreadData* thread, PyFrameObject* frame) {

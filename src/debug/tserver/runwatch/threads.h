@@ -4,8 +4,6 @@
 #include "dbgcommon.h"
 #include "watchcorehash.h"
 
-struct tDispatchCtx;
-
 struct tThreadData {
   int tracing;                  // the tracer is installed in the thread's frames
   int tstate_tracer_installed;  // its trace function is installed in the thread state
@@ -27,7 +25,7 @@ struct tThreadData {
   int exiting_on_exception;
   int ignoring_exception;  // the exception on its way is one that start-up machinery catches
   int f_trace_update_needed;
-  tDispatchCtx* dispatch_ctx;  // of the trace call that runs now
+  int interrupted;  // a signal raised the pending_exception: it comes at the end of the event that runs
 
   // A caller whose callees lie too near the stack's end to name the thread. Only its address is used.
   const void* unnamed_caller;
