@@ -98,6 +98,17 @@ time.sleep(0.2)
 n = 1  # stop
 "debugserver" in sys.modules or (meanwhile(), is_free())
 """
+THREAD_AT_STOP = """import signal, sys, threading, time
+signal.alarm(30)
+def meanwhile():
+    time.sleep(1)                           # an idle call is due then, and asked for at some events
+    for i in range(30):
+        thread = threading.Thread(target=__import__, args=("wave",))
+        thread.start()
+        thread.join()
+n = 1  # stop
+"debugserver" in sys.modules or meanwhile()
+"""
 
 PROGRAMS = {
     "Ctrl-C in a condition": (LOOP % "threading.Thread(target=interrupt).start()", []),
@@ -118,6 +129,7 @@ f = logged({}.pop)
 a = 1  # stop if f("b")
 """, ["line"]),
     "a condition that wants a lock": (LOCKED, ["line"]),
+    "a call at a stop that waits for threads": (THREAD_AT_STOP, ["line"]),
     "Ctrl-C during a stop": (STOP % "SIGINT", ["line"]),
     "a handler that raises during a stop": (STOP % "SIGALRM", ["line"]),
     "one that has put its arguments away": (STOP.replace("Watch().late", "put_away") % "SIGALRM", ["line"]),

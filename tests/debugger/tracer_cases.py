@@ -9,12 +9,17 @@ import struct
 import subprocess
 import sys
 import tempfile
+import textwrap
 import threading
 import time
 import traceback
 
 from checks import same
 
+try:
+    from collections.abc import Mapping
+except ImportError:
+    from collections import Mapping
 try:
     from _thread import get_ident, start_new_thread
 except ImportError:
@@ -63,9 +68,9 @@ class Debugged(object):
         same(self.server.run(self.path), 0)
         return self.seen
 
-    def load(self):
+    def load(self, **names):
         """The program's names, for calling its functions while tracing is on."""
-        names = {"__name__": "program", "__file__": self.path}
+        names.update(__name__="program", __file__=self.path)
         with open(self.path) as stream:
             exec(compile(stream.read(), self.path, "exec"), names)
         return names
@@ -617,6 +622,44 @@ def subinterpreters():
         same(other.call(traced), 7)
         other.close()
     debugged.tracer.stop_trace()
+
+
+@case
+def others_wait_during_a_stop():
+    """At once, but for what they do within the standard library, until that calls the program."""
+    debugged = Debugged("""def work():
+    while not over:
+        wrap(text)
+        table.get(1)
+        for i in range(9):
+            done.append(1)
+class Table(Mapping):
+    __iter__ = __len__ = None
+    def __getitem__(self, key):
+        done.append(1)
+def stop():
+    a = 1
+""", 12)
+    counts, done = [], []
+
+    def count(frame):
+        for i in range(2):
+            time.sleep(0.1)
+            counts.append(len(done))
+    debugged.then = count
+    debugged.tracer.set_use_idle_thread(1)
+    debugged.tracer.start_trace()
+    names = debugged.load(Mapping=Mapping, wrap=textwrap.wrap, text="word " * 200, done=done, over=[])
+    names["table"] = names["Table"]()
+    thread = threading.Thread(target=names["work"])
+    thread.start()
+    for i in range(9):
+        names["stop"]()
+        assert until(lambda: len(done) > counts[-1])
+    names["over"].append(1)
+    thread.join()
+    debugged.tracer.stop_trace()
+    same(counts[::2], counts[1::2])
 
 
 @case

@@ -116,6 +116,7 @@ void __tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename) 
   if (!name || __tracer_find_module(bp, name, nullptr)) return;
 
   Owned answer = checksum_of(bp, name);
+  if (!answer && bp->use_checksums) return;  // the server can't be asked now: it will be when the code runs again
   if (gUseCanonicalPathnames) {
     const char* checksum = answer && answer != py.Py_None ? _pystring_to_c_string(answer) : nullptr;
     name = intern_name(register_canonical_pathname(bp->co_table->file_ops, name, checksum, nullptr));

@@ -94,14 +94,21 @@ uint64_t get_ticks();
 uint64_t get_ticks_per_second();
 uint64_t ticks_for_seconds(float seconds);
 
-// The debug-server mutex, recursive for its thread. Waiting for it releases the interpreter lock.
-int acquire_dbgserver_mutex(tThreadData* thread);  // 0: not to be had
+// The debug-server mutex, recursive for its thread. Waiting for it releases the interpreter lock. In the standard
+// library a thread may hold a lock, such as that of a queue, a log or an import, which a call that the user makes at
+// another thread's stop wants. So it waits there only to stop itself, and not for that stop to end.
+enum tWhereToWait { kAnywhere, kOutsideLibrary, kNowhere };
+int acquire_dbgserver_mutex(tThreadData* thread, tWhereToWait where = kAnywhere);  // 0: not to be had
 void release_dbgserver_mutex(tThreadData* thread);
 inline bool dbgserver_mutex_held(const tThreadData* thread) { return gSelf.mutex_thread_id == thread->thread_id; }
 void reset_dbgserver_mutex();  // a new, free one, after a fork
 
 int is_internal_frame(PyFrameObject* frame);
-PyObject* call_get_checksum_cb(const char* pathname);  // a new reference, None when there is no checksum
+// Whether it is code of the standard library, without the packages that are installed in its folder, or code that an
+// import has called to find or load a module.
+bool runs_library(PyFrameObject* frame);
+// A new reference, None when there is no checksum, null when the server can't be asked now.
+PyObject* call_get_checksum_cb(const char* pathname);
 
 // Counted, so that the trace function can pass over both with one look.
 void set_pending_exception(tThreadData* thread, PyObject* exception);

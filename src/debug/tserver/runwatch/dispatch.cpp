@@ -51,10 +51,10 @@ int __should_debug_thread(tThreadData* thread) {
 
 // --- the mutex
 
-int dispatch_ctx_acquire_mutex(tDispatchCtx* ctx) {
+int dispatch_ctx_acquire_mutex(tDispatchCtx* ctx, tWhereToWait where) {
   if (ctx->mutex_acquired) return 1;
   tThreadData* thread = ctx->thread;
-  if (!acquire_dbgserver_mutex(thread)) {
+  if (!acquire_dbgserver_mutex(thread, where)) {
     DPRINTF(kLogCore, "acquire_dbgserver_mutex failed: probable OS mutex error\n");
     return 0;
   }
@@ -135,16 +135,29 @@ static bool is_quiet(PyFrameObject* frame, int event, PyObject* arg) {
   }
 }
 
+// --- threads that wait for another one's stop to end
+
+// The debugger's own frames are where threads begin and end, while others may wait for that.
+static bool is_library_frame(PyFrameObject* frame) { return runs_library(frame) || is_internal_frame(frame); }
+
+// Whether an event comes from within the library, and not where a thread enters or leaves it.
+static bool is_inside_library(tDispatchCtx* ctx) {
+  if (!is_library_frame(ctx->frame)) return false;
+  if (ctx->event != PyTrace_CALL && ctx->event != PyTrace_RETURN) return true;
+  Owned caller(get_frame_back(ctx->frame));
+  return !caller || is_library_frame(caller);
+}
+
 // --- dispatch
 
 static void inner_dispatch(tDispatchCtx* ctx, bool idle_call_due) {
   // Another thread has stopped: so does this one.
-  if (gSelf.tracing && gSelf.mutex_thread_id != kNobody) {
+  if (gSelf.tracing && gSelf.mutex_thread_id != kNobody && !is_inside_library(ctx)) {
     DPRINTF(kLogCore, "Aquiring dbgserver mutex to stop thread %d\n", int(ctx->thread->thread_id));
     if (!dispatch_ctx_acquire_mutex(ctx)) return;
   }
   if (!gSelf.tracing) return stop_tracing(ctx, "IDLE STOPPED TRACER\n");
-  if (idle_call_due && time_for_idle_call(false) && dispatch_ctx_acquire_mutex(ctx)) {
+  if (idle_call_due && time_for_idle_call(false) && dispatch_ctx_acquire_mutex(ctx, kNowhere)) {
     call_idle_callback();
     if (!gSelf.tracing) return stop_tracing(ctx, "IDLE STOPPED TRACER\n");
   }

@@ -22,7 +22,7 @@ int c_dispatch(PyObject* obj, PyFrameObject* frame, int event, PyObject* arg);
 PyObject* _tracer_trace_dispatch(PyObject* self, PyObject* args);  // the same as Python code sees it
 
 // 1 when the running trace call holds the debug-server mutex and may call the server.
-int dispatch_ctx_acquire_mutex(tDispatchCtx* ctx);
+int dispatch_ctx_acquire_mutex(tDispatchCtx* ctx, tWhereToWait where = kAnywhere);
 void dispatch_ctx_release_mutex(tDispatchCtx* ctx);
 
 int raise_pending_exception(tThreadData* thread);  // -1

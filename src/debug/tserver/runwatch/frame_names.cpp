@@ -79,7 +79,8 @@ const char* __tracer_get_relative_path(PyObject* globals, PyObject* co_filename)
 static const char* get_full_path_using_canonical_pathnames(tCOPathnameTable* table, const char* relative) {
   if (const char* known = lookup_canonical_pathname(table->file_ops, relative, nullptr)) return intern_name(known);
   Owned checksum(call_get_checksum_cb(relative));
-  const char* text = checksum && checksum != py.Py_None ? _pystring_to_c_string(checksum) : nullptr;
+  if (!checksum) return relative;
+  const char* text = checksum != py.Py_None ? _pystring_to_c_string(checksum) : nullptr;
   const char* registered = register_canonical_pathname(table->file_ops, relative, text, nullptr);
   return registered ? intern_name(registered) : relative;
 }

@@ -30,11 +30,8 @@ static void check_and_call_dbgserver_idle_callback() {
   tThreadData* thread = get_current_thread_data(&gSelf.threads);
   if (!thread) return;
   ThreadInUse in_use(thread);
-  if (!acquire_dbgserver_mutex(thread)) {
-    DPRINTF(kLogCore, "acquire_dbgserver_mutex failed: probable OS mutex error\n");
-    return;
-  }
-  if (time_for_idle_call(false)) {  // nobody made the call while this thread waited
+  if (!acquire_dbgserver_mutex(thread, kNowhere)) return;
+  {
     TracingSuspended suspended(tstate);
     call_idle_callback();
   }

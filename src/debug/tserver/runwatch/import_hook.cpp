@@ -58,14 +58,16 @@ static void process_imported_module(PyObject* module) {
   // a log, must not wait for a thread that the user has stopped.
   bool held = dbgserver_mutex_held(thread);
   if (!held && gSelf.mutex_thread_id != kNobody && get_thread_state_tracing(tstate) > 0) return;
-  bool acquired = !held && acquire_dbgserver_mutex(thread);
-  if (!held && !acquired) DPRINTF(kLogCore, "Failed to acquire mutex in process_imported_module!");
+  if (!held && !acquire_dbgserver_mutex(thread, kOutsideLibrary)) {
+    DPRINTF(kLogCore, "Failed to acquire mutex in process_imported_module!");
+    return;
+  }
   {
     TracingSuspended suspended(tstate);
     __tracer_xfer_module_bps(&gSelf.breakpoints, module);
     __call_import_cb(module);
   }
-  if (acquired) release_dbgserver_mutex(thread);
+  if (!held) release_dbgserver_mutex(thread);
 }
 
 PyObject* _tracer_import_hook(PyObject*, PyObject* args, PyObject* kwargs) {

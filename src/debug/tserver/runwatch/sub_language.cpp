@@ -49,7 +49,7 @@ static bool activate(PyObject* hook) {
 }
 
 void activate_sub_language_hooks(tDispatchCtx* ctx) {
-  if (!gSelf.pending_sub_language_hooks || !dispatch_ctx_acquire_mutex(ctx)) return;
+  if (!gSelf.pending_sub_language_hooks || !dispatch_ctx_acquire_mutex(ctx, kNowhere)) return;
   Owned pending(gSelf.pending_sub_language_hooks);  // those that must wait go on a new list
   gSelf.pending_sub_language_hooks = nullptr;
   for (Py_ssize_t i = 0; i < py.PyList_Size(pending); ++i) {
