@@ -13,6 +13,7 @@ import textwrap
 import threading
 import time
 import traceback
+import types
 
 from checks import same
 
@@ -684,6 +685,37 @@ def conditions_in_two_threads():
             thread.join()
         same(len(debugged.seen), stops)
     tracer.stop_trace()
+
+
+@case
+def greenlets():
+    """They share a thread's record, but not its stack. A generator stands in for one that waits, with the thread's first
+    frame; the rest of this runs like another one, which takes itself for a thread."""
+    debugged = Debugged("def work():\n    yield\n    a = 1\n    b = 2\n    yield\n")
+    tracer = debugged.tracer
+    module = sys.modules["greenlet"] = types.ModuleType("greenlet")
+    module.greenlet = type("greenlet", (object,), {})
+    first = sys._getframe()
+    while first.f_back:
+        first = first.f_back
+    tracer.start_trace()
+    generator, waiting = debugged.load()["work"](), module.greenlet()
+    next(generator)
+    frame = waiting.gr_frame = generator.gi_frame
+    tracer.trace_dispatch(first, "return", None)
+    tracer.trace_dispatch(frame, "call", None)
+
+    tracer.acquire_dbgserver_mutex()        # as at a stop
+    debugged.server.set_break(debugged.path, 4)
+    tracer.step_out_to_frame(frame)
+    tracer.release_dbgserver_mutex()
+    sys.settrace(tracer.bootstrap_new_thread)
+    threading.current_thread()
+    tracer.thread_exiting()
+    assert frame.f_trace, "it would miss the breakpoint"
+    next(generator)
+    tracer.stop_trace()
+    same(debugged.seen, ["line work:3", "line work:4"])
 
 
 @case

@@ -65,6 +65,7 @@ struct tTracerCore {
   _PyFrameEvalFunctionPyInterpreterFrame saved_eval_frame_interp_frame;
   tIdleThreadData idle_thread;
   int16_t save_and_restore_errno;
+  bool greenlets_outdated;  // breakpoints have changed: to be told when the server is done with its changes
 };
 
 extern tTracerCore gSelf;

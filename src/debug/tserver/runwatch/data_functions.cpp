@@ -12,6 +12,7 @@
 // Which frames need line events changes with the breakpoints.
 static PyObject* after_change(PyObject* result) {
   Owned held(result);
+  gSelf.greenlets_outdated = true;
   if (schedule_f_trace_update() != 0) return fail(py.PyExc_RuntimeError, "Failed to schedule_f_trace_update");
   return held.release();
 }

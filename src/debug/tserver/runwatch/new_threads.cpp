@@ -4,6 +4,7 @@
 
 #include "dispatch.h"
 #include "frame_tracing.h"
+#include "greenlets.h"
 
 static bool is_installed(PyThreadState* tstate) {
   return FieldAt<Py_tracefunc>(tstate, py.tstate_offsets.c_tracefunc) == c_dispatch;
@@ -28,8 +29,10 @@ bool trace_untraced_thread(PyThreadState* tstate) {
   }
   ThreadInUse in_use(thread);
   if (!__should_debug_thread(thread)) return false;
-  reinit_thread_data_for_tstate(thread, tstate);
-  install_tracer_into_frames(tstate);
+  if (!runs_greenlet(thread)) {  // which may stand in for a thread
+    reinit_thread_data_for_tstate(thread, tstate);
+    install_tracer_into_frames(tstate);
+  }
   install_trace_function(tstate);
   return true;
 }
@@ -202,6 +205,7 @@ PyObject* _tracer_bootstrap_new_thread(PyObject* self, PyObject* args) {
 }
 
 PyObject* _tracer_thread_exiting(PyObject*, PyObject*) {
-  remove_thread_data(&gSelf.threads, py.PyThreadState_Get());
+  tThreadData* thread = find_current_thread_data(&gSelf.threads);
+  if (thread && !runs_greenlet(thread)) remove_thread_data(&gSelf.threads, thread->tstate);
   return NewNone();
 }

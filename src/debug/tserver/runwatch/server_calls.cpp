@@ -5,6 +5,7 @@
 #include "dispatch.h"
 #include "frame_names.h"
 #include "frame_tracing.h"
+#include "greenlets.h"
 #include "names.h"
 #include "signals.h"
 
@@ -32,7 +33,12 @@ int acquire_dbgserver_mutex(tThreadData* thread, tWhereToWait where) {
 }
 
 void release_dbgserver_mutex(tThreadData* thread) {
-  if (!dbgserver_mutex_held(thread) || --gSelf.mutex_depth > 0) return;
+  if (!dbgserver_mutex_held(thread)) return;
+  if (gSelf.greenlets_outdated && gSelf.mutex_depth == 1) {
+    gSelf.greenlets_outdated = false;
+    update_f_trace_in_greenlets(thread);
+  }
+  if (--gSelf.mutex_depth > 0) return;
   gSelf.mutex_thread_id = kNobody;
   release_thread_mutex(gSelf.dbgserver_mutex);
   if (gSelf.idle_thread.use_idle_thread) update_trace_lines_in_other_leaf_frames();
