@@ -225,7 +225,8 @@ def test_callers_teach_their_neighbour_once_their_folder_is_a_project_of_its_own
     ("from kit.core import same", {"kit/other.py": ""}),
     ("from kit.core import same", {"kit/core.py": "def same(x): ...\n"}),
     ("import kit.core\nsame = kit.core.same", {"kit/__init__.py": "", "kit/core.py": "def same(x): ...\n"}),
-], ids=["installed", "upgraded", "edited"])
+    ("from tool import same", {"tool.py": "from kit.core import same\n"}),
+], ids=["installed", "upgraded", "edited", "needed by another"])
 def test_callers_teach_what_an_installed_package_leads_them_to(
         open_workspace, tmp_path_factory, monkeypatch, imports, before, is_open):
     site, said = tmp_path_factory.mktemp("site"), pyprobe.Describe()

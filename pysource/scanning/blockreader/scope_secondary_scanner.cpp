@@ -152,7 +152,7 @@ void CSingleScopeSecondaryScanner::NoteWhatWasRead(CInferContext& ctx) {
     if (!is_on_disk) unsaved_scopes_read_.Add(scope);
   }
   for (const ResolvedImport& import : ctx.ResolvedImports())
-    if (_AddDerivedFor(import.from_loc)) Shared().fImportsFollowed.Add(import.name);
+    if (!Places().IsStdlibModule(import.from_loc)) Shared().fImportsFollowed.Add(import.name);
 }
 
 // ---- missing scans
