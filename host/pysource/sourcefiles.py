@@ -9,8 +9,9 @@ kCodingLine = re.compile(rb"(?:[ \t\f]*(?:#[^\r\n]*)?(?:\r\n?|\n))??[ \t\f]*#[^\
 kLineEnd = re.compile(rb"\r\n?|\n")
 kMaxSize = 1 << 28
 kMaxUntold = 1 << 20  # of a file that has no size, as those in /proc, some of which never end
-# Why a file that can be written can't be replaced: its folder is another's, or its owner is, or it is mounted by itself.
-kNotReplaceable = errno.EACCES, errno.EPERM, errno.EROFS, errno.EBUSY, errno.EINVAL
+# Why a file that can be written can't be replaced: its folder is another's, or its owner is, or it is mounted by itself, or
+# its file system knows no owners.
+kNotReplaceable = errno.EACCES, errno.EPERM, errno.EROFS, errno.EBUSY, errno.EINVAL, errno.ENOSYS, errno.EOPNOTSUPP
 
 
 def NormalizeLineEnds(text):

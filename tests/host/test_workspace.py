@@ -135,8 +135,9 @@ def test_a_save_that_fails_keeps_the_file_and_the_buffer(open_workspace, tmp_pat
     assert (tmp_path / "main.py").read_text() == old + "y = 1\n"
 
 
-@pytest.mark.parametrize("step, error", [("open", errno.EACCES), ("fchown", errno.EPERM), ("replace", errno.EBUSY)],
-                         ids=["in another's folder", "another's", "mounted"])
+@pytest.mark.parametrize("step, error", [
+    ("open", errno.EACCES), ("fchown", errno.EPERM), ("fchown", errno.ENOSYS), ("replace", errno.EBUSY)],
+    ids=["in another's folder", "another's", "without owners", "mounted"])
 def test_a_file_that_cant_be_replaced_is_written_in_place(open_workspace, tmp_path, monkeypatch, step, error):
     w = open_workspace({"main.py": "x = 'long'\n"})
     w.Edit("main.py", "x = 1\n")
