@@ -48,10 +48,13 @@ class CReadings:
         return self._fMgr.fAnalysisFactory.GetAllLocsForName(import_name, self.fOwnFolders[0])
 
     def _GetVersion(self, loc):
-        """The time of a file; for an import a number that stands for the files it leads to."""
-        if loc.fUrl.startswith(kImports):
-            return Checksum([found.fUrl for found in self._Find(loc.fName)])
-        return self._fMgr.fInfoCache.GetDiskModTimeUsed(loc)
+        """The time of a file; for an import a number that stands for the files it leads to, and for what is installed below."""
+        if not loc.fUrl.startswith(kImports):
+            return self._fMgr.fInfoCache.GetDiskModTimeUsed(loc)
+        found = self._Find(loc.fName)
+        submodules = {name for each in found if self._fMgr.fAnalysisFactory.IsSitePackagesModule(each)
+                      for _, name in self._fMgr.fLocCache.GetImplicitImportPairs(each)}
+        return Checksum([each.fUrl for each in found] + sorted(submodules))
 
     def NoteChanged(self, loc):
         self._fChanged.append(loc.fUrl)

@@ -223,10 +223,11 @@ def test_callers_teach_their_neighbour_once_their_folder_is_a_project_of_its_own
 @pytest.mark.parametrize("is_open", [False, True], ids=["closed", "open"])
 @pytest.mark.parametrize("imports, before", [
     ("from kit.core import same", {"kit/other.py": ""}),
+    ("from kit import core\nsame = core.same", {"kit/other.py": ""}),
     ("from kit.core import same", {"kit/core.py": "def same(x): ...\n"}),
     ("import kit.core\nsame = kit.core.same", {"kit/__init__.py": "", "kit/core.py": "def same(x): ...\n"}),
     ("from tool import same", {"tool.py": "from kit.core import same\n"}),
-], ids=["installed", "upgraded", "edited", "needed by another"])
+], ids=["installed", "joined", "upgraded", "edited", "needed by another"])
 def test_callers_teach_what_an_installed_package_leads_them_to(
         open_workspace, tmp_path_factory, monkeypatch, imports, before, is_open):
     site, said = tmp_path_factory.mktemp("site"), pyprobe.Describe()
