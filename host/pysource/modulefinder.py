@@ -40,6 +40,8 @@ class CModuleFinder:
         self._fConfig = py_config
         self._fListings = listings
         self._fOwnDirs = [py_config.fProjectDir, *py_config.fPythonPathDirs]
+        in_place = [folder for folder in py_config.fSiteDirs if folders.IsWithin(folder, py_config.fProjectDir)]
+        self._fOwnRoots = {*self._fOwnDirs, *in_place}  # a project may be installed in place, which puts its src there
         self._fLibraryDirs = [py_config.fTypeshedDir, *py_config.fLibraryDirs]
         self._fRoots = {*self._fOwnDirs, *self._fLibraryDirs, *py_config.fSiteDirs}
         self._fAbsent = stubs.ReadAbsentModules(py_config.fTypeshedDir, py_config.version_triple)
@@ -70,13 +72,13 @@ class CModuleFinder:
 
     def IsInstalled(self, folder):
         root = self.GetRoot(folder)
-        if root in self._fConfig.fSiteDirs and root not in self._fOwnDirs:
+        if root in self._fConfig.fSiteDirs and root not in self._fOwnRoots:
             return True
         below = folder[len(root):] if root == self._fConfig.fProjectDir or root in self._fLibraryDirs else folder
         return not folders.kSiteFolderNames.isdisjoint(below.split(os.sep))
 
     def IsOwn(self, folder):
-        return self.GetRoot(folder) in self._fOwnDirs and not self.IsInstalled(folder)
+        return self.GetRoot(folder) in self._fOwnRoots and not self.IsInstalled(folder)
 
     def GetPackageName(self, folder):
         """The import name of a folder; "" for one of the import path, and for one that is no package and on no path."""

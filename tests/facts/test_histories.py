@@ -220,6 +220,13 @@ def test_callers_teach_their_neighbour_once_their_folder_is_a_project_of_its_own
         assert w.Resolve("lib.py", 2, "a") == INT
 
 
+def test_callers_teach_a_project_that_is_installed_in_place(open_workspace, tmp_path, monkeypatch):
+    said = pyprobe.Describe()
+    monkeypatch.setattr(pyprobe, "Describe", lambda: said | {"site": [str(tmp_path / "src")]})
+    w = open_workspace({"src/main.py": "import lib\nlib.f(1)\n", "src/lib.py": CALLEE})
+    assert w.Resolve("src/lib.py", 2, "a") == INT
+
+
 @pytest.mark.parametrize("is_open", [False, True], ids=["closed", "open"])
 @pytest.mark.parametrize("imports, before", [
     ("from kit.core import same", {"kit/other.py": ""}),
