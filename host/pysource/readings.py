@@ -4,13 +4,13 @@ The cache knows what its facts rest on. But a scan may have learned nothing, or 
 has looked for a module in vain is to learn when it comes: a name stands for all modules of that name below one folder.
 With another import path, or once a package is installed, an import can lead elsewhere: what it led to is its version.
 """
+import functools
 import itertools
 
 from pysource.factfile import Checksum
 from vexabase import location
 
 kImports = "vexa:import"  # below it they lie as if they were files
-kByOwnFile = "+reader IN (SELECT id FROM file WHERE url BETWEEN ? AND ?)"  # the plus: else each is looked up for each file
 
 
 class CReadings:
@@ -121,17 +121,15 @@ class CReadings:
 
     def FindMisled(self):
         """The own files whose scans followed imports that lead elsewhere now, or read other versions of installed files."""
+        get_version = functools.cache(lambda file: self._GetVersion(self._fVault.GetLoc(file)))
         misled = set()
         for own, read in itertools.product(self.fOwnFolders, [kImports, *self._fSiteUrls]):
-            own_range = GetRangeBelow(own.fUrl)
-            versions = self._fVault.Execute(
-                f"""SELECT DISTINCT file, time FROM file CROSS JOIN reading ON file = id
-                    WHERE url BETWEEN ? AND ? AND time IS NOT NULL AND {kByOwnFile}""", *GetRangeBelow(read), *own_range)
-            for file, version in versions.fetchall():
-                if version != self._GetVersion(self._fVault.GetLoc(file)):
-                    misled.update(self._fVault.Execute(
-                        f"SELECT reader FROM reading WHERE file = ? AND time = ? AND {kByOwnFile}", file, version, *own_range))
-        return [self._fVault.GetLoc(reader) for reader, in misled]
+            rows = self._fVault.Execute(  # without the plus each own file would be looked up for each that was read
+                """SELECT file, reader, time FROM file CROSS JOIN reading ON file = id WHERE url BETWEEN ? AND ?
+                   AND time IS NOT NULL AND +reader IN (SELECT id FROM file WHERE url BETWEEN ? AND ?)""",
+                *GetRangeBelow(read), *GetRangeBelow(own.fUrl))
+            misled.update(reader for file, reader, time in rows.fetchall() if time != get_version(file))
+        return [self._fVault.GetLoc(reader) for reader in misled]
 
     def ForgetReader(self, file_id):
         self._fVault.Execute("DELETE FROM reading WHERE reader = ?", file_id)
