@@ -12,6 +12,7 @@ import tempfile
 import textwrap
 import threading
 import time
+import timeit
 import traceback
 import types
 
@@ -26,7 +27,7 @@ try:
 except ImportError:
     from thread import get_ident, start_new_thread
 
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "..", "host", "debug"))
+sys.path.insert(0, os.path.abspath(os.path.join(os.path.dirname(__file__), "..", "..", "host", "debug")))
 
 VERSION = sys.version_info[:2]
 LIMIT = 200
@@ -661,6 +662,24 @@ def stop():
     thread.join()
     debugged.tracer.stop_trace()
     same(counts[::2], counts[1::2])
+
+
+@case
+def files_met_during_a_stop():
+    """The server can't be asked for one that another thread runs in the standard library. It is when the code runs again."""
+    path = os.path.join(os.path.dirname(textwrap.__file__), "colorsys.py")
+    with open(path) as stream:
+        line = stream.read().split("def rgb_to_yiq")[0].count("\n") + 2
+    debugged = Debugged("import sys\na = 1\nsys.modules['colorsys'].rgb_to_yiq(1, 1, 1)\n", 2)
+    debugged.server.set_break(path, line)
+
+    def use_it(frame):
+        thread = threading.Thread(target=timeit.timeit,
+                                  args=("colorsys.rgb_to_yiq(1, 1, 1)", "import colorsys", time.time, 1))
+        thread.start()
+        thread.join()
+    debugged.steps = [use_it]
+    same(debugged.run(), ["line <module>:2", "line rgb_to_yiq:%d" % line])
 
 
 @case

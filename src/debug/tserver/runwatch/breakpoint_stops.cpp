@@ -168,11 +168,13 @@ static int any_line_from_co_lnotab(PyCodeObject* code, Test test) {
   return 0;
 }
 
+constexpr int kFileNotKnown = 2;  // the server can't be asked for it now
+
 static int calculate_any_bps(tBPOpsData* bp, PyFrameObject* frame, PyCodeObject* code) {
   DPRINTF_REPR(kLogBreakpoints, "calculate_any_bps: co = ", code, "\n");
   if (bp->line_table.numEntries == 0) return 0;
   const char* module = module_of_frame(bp, frame);
-  if (!module) return 0;
+  if (!module) return kFileNotKnown;
   bool file_has_breakpoints = false;
   CU_HashSearch search;
   for (auto* e = CU_FirstHashEntry(&bp->line_table, &search); e && !file_has_breakpoints; e = CU_NextHashEntry(&search))
@@ -203,6 +205,7 @@ int tracer_any_bps(tBPOpsData* bp, PyFrameObject* frame) {
   DPRINTF(kLogBreakpoints, "tracer_any_bps() called for name = %s, lineno = %zd\n",
           dprint_check_pystr(Owned(get_code_name(code))), get_code_firstlineno(code));
   any = calculate_any_bps(bp, frame, code);
+  if (any == kFileNotKnown) return 0;
   if (any < 0 || SetAnyBpsInCodeObject(bp->co_table, code, any) != 0) {
     DPRINTF(kLogInternalFailures, "tracer_any_bps failed\n");
     return -1;
