@@ -2,6 +2,7 @@
 its own. Says "all held", or which case failed and how."""
 from __future__ import print_function
 import functools
+import gc
 import os
 import shutil
 import signal
@@ -680,6 +681,29 @@ def files_met_during_a_stop():
         thread.join()
     debugged.steps = [use_it]
     same(debugged.run(), ["line <module>:2", "line rgb_to_yiq:%d" % line])
+
+
+@case
+def frames_of_running_threads():
+    """3.11 makes their objects when they are asked for. Were garbage collected then, its code would let the threads go on."""
+    if VERSION != (3, 11):
+        return
+    tracer, collected = Debugged().tracer, []
+    tracer.set_debug_thread_cb(lambda thread: False)
+    tracer.start_trace()
+    deep, over = threading.Event(), threading.Event()
+
+    def recurse(n):
+        return recurse(n - 1) if n else (deep.set(), over.wait())
+    threading.Thread(target=recurse, args=(200,)).start()
+    deep.wait()
+    gc.callbacks.append(lambda *told: collected.append(told))
+    gc.set_threshold(1)
+    tracer.clear_all_breaks()               # looks at the frames of all threads
+    gc.set_threshold(700)
+    over.set()
+    tracer.stop_trace()
+    assert len(collected) < 50, len(collected)
 
 
 @case

@@ -81,7 +81,17 @@ extern "C" {
 
 // Frames.
 
+// 3.11 may collect garbage when it makes the object of a frame. The code that this runs lets other threads go on, and
+// the frame may be one of theirs.
+struct CollectingSuspended {
+  bool collects = py.major_version == 3 && py.minor_version == 11 && py.PyGC_Disable();
+  ~CollectingSuspended() {
+    if (collects) py.PyGC_Enable();
+  }
+};
+
 PyFrameObject* get_frame_back(PyFrameObject* frame) {
+  CollectingSuspended suspended;
   if (is_frame(frame)) return py.PyFrame_GetBack(frame);
   Owned back(GetAttrib(frame, f_back));
   return back == py.Py_None ? nullptr : back.release();
@@ -190,7 +200,10 @@ PyObject* borrow_traceback_next(PyObject* traceback) {
 
 // Thread states.
 
-PyFrameObject* get_thread_state_frame(PyThreadState* tstate) { return py.PyThreadState_GetFrame(tstate); }
+PyFrameObject* get_thread_state_frame(PyThreadState* tstate) {
+  CollectingSuspended suspended;
+  return py.PyThreadState_GetFrame(tstate);
+}
 
 int get_stack_depth(PyThreadState* tstate) {
   int depth = 0;

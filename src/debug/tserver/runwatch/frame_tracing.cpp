@@ -128,14 +128,11 @@ void update_trace_lines_in_other_leaf_frames() {
   SavedError saved;
   bool must_wait = gSelf.mutex_thread_id != kNobody;
   PyThreadState* own = py.PyThreadState_Get();
-  // No thread ends meanwhile, since no code runs: 3.11 would collect garbage when it makes a frame's object.
-  bool collects = PythonAtLeast(3, 11) && py.PyGC_Disable();
   auto* tstate = py.PyInterpreterState_ThreadHead(borrow_thread_state_interp(own));
-  for (; tstate; tstate = py.PyThreadState_Next(tstate)) {
+  for (; tstate; tstate = py.PyThreadState_Next(tstate)) {  // none ends meanwhile, since no code runs
     Owned frame(tstate == own ? nullptr : get_thread_state_frame(tstate));
     if (is_frame(frame)) switch_frame_trace_lines(frame, must_wait || has_frame_trace(frame));
   }
-  if (collects) py.PyGC_Enable();
 }
 
 void install_tracer_into_frames(PyThreadState* tstate) {
