@@ -717,7 +717,8 @@ def conditions_in_two_threads():
     for change, stops in [(lambda frame: None, 2), (lambda frame: tracer.clear_breaks(path, 2), 1),
                           (lambda frame: tracer.enable_breaks(path, 2, 0), 1),
                           (lambda frame: tracer.set_breaks_cond(path, 2, "a"), 2),      # fails: there is no a yet
-                          (lambda frame: tracer.set_breaks_cond(path, 2, "0"), 1)]:
+                          (lambda frame: tracer.set_breaks_cond(path, 2, "0"), 1),
+                          (lambda frame: (tracer.ignore_breaks(path, 2, 1), tracer.get_changed_bps_lists()), 1)]:
         tracer.clear_all_breaks()
         debugged.server.set_break(path, 2, "meet()")
         debugged.seen[:], met[:], debugged.steps = [], [], [lambda frame: change(frame) and None]
@@ -727,6 +728,7 @@ def conditions_in_two_threads():
         for thread in threads:
             thread.join()
         same(len(debugged.seen), stops)
+    same([ignored for path, line, id, enabled, temporary, condition, ignored, hits in tracer.get_changed_bps_lists()[1]], [0])
     tracer.stop_trace()
 
 

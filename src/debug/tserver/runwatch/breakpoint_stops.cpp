@@ -110,10 +110,6 @@ int __tracer_break_here(tBPOpsData* bp, int event, tDispatchCtx* ctx, bool count
     DPRINTF(kLogBreakpoints, "files_match = %d\n", int(files_match));
     b = find_break(bp, location.line, id);
     if (!files_match || !b || !b->enabled) continue;
-    if (count_hits) {
-      ++b->hit_count;
-      note_changed(bp, b);
-    }
     Condition condition;
     const char* tested;
     do {  // the user may clear or change it while this thread waits for another one's stop to end
@@ -122,7 +118,12 @@ int __tracer_break_here(tBPOpsData* bp, int event, tDispatchCtx* ctx, bool count
       if (condition != kFalse && !dispatch_ctx_acquire_mutex(ctx)) return 0;
       b = find_break(bp, location.line, id);
     } while (condition != kFalse && b && b->enabled && b->cond != tested);
-    if (condition == kFalse || !b || !b->enabled) continue;
+    if (!b || !b->enabled) continue;
+    if (count_hits) {
+      ++b->hit_count;
+      note_changed(bp, b);
+    }
+    if (condition == kFalse) continue;
     bool counts = count_hits && condition == kTrue;  // one that fails is seen by the user, and uses nothing up
     if (counts && b->ignore_count > 0) {
       --b->ignore_count;
