@@ -27,8 +27,9 @@ void InitCOPathnameTable(tCOPathnameTable* table, tFileOpsData* file_ops) { tabl
 
 // --- the table for interpreters whose code objects can't hold an entry
 
+// Objects of one size lie at even distances: the factor scatters them over all chains.
 static tCodeObjectEntry*& chain_of(tCOPathnameTable* table, PyCodeObject* code) {
-  return table->chains[uintptr_t(code) / 16 % kCodeChains];
+  return table->chains[uint64_t(uintptr_t(code)) * 0x9E3779B97F4A7C15 >> (64 - kCodeChainBits)];
 }
 
 // Called when a code object dies, with its address.
@@ -53,8 +54,11 @@ static PyObject* watch(PyCodeObject* code) {
 
 static tCodeObjectEntry* LookupFallbackEntry(tCOPathnameTable* table, PyCodeObject* code, bool create) {
   tCodeObjectEntry*& chain = chain_of(table, code);
-  for (tCodeObjectEntry* entry = chain; entry; entry = entry->next) {
-    if (entry->code == code) return entry;
+  for (tCodeObjectEntry** link = &chain; tCodeObjectEntry* entry = *link; link = &entry->next) {
+    if (entry->code != code) continue;
+    *link = entry->next;  // to the front: what runs often is found at once
+    entry->next = chain;
+    return chain = entry;
   }
   tCodeObjectEntry* entry = create ? CreateNewEntry() : nullptr;
   if (!entry) return nullptr;

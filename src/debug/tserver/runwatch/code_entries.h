@@ -25,12 +25,12 @@ struct tCodeObjectEntry {
   PyObject* weakref;  // tells of the code object's death
 };
 
-constexpr size_t kCodeChains = 1 << 14;
+constexpr int kCodeChainBits = 14;
 
 struct tCOPathnameTable {
   tFileOpsData* file_ops;
   unsigned generation;  // changes whenever a breakpoint line comes or goes
-  tCodeObjectEntry* chains[kCodeChains];
+  tCodeObjectEntry* chains[1 << kCodeChainBits];
 };
 
 void InitCOPathnameTable(tCOPathnameTable* table, tFileOpsData* file_ops);
