@@ -219,5 +219,6 @@ void __tracer_fork_ok() {
   gSelf.idling = gSelf.import_cb_active = 0;  // in whatever thread they were
   reset_dbgserver_mutex();
   forget_threads_lost_in_fork(&gSelf.threads, py.PyThreadState_Get());
+  update_eval_frame();  // one of them may have put the hook away while it was deep in calls
   update_idle_thread_maybe_after_fork(&gSelf.idle_thread);
 }
