@@ -320,6 +320,17 @@ const char* _pystring_to_c_string(PyObject* obj) {
   return text;
 }
 
+char* _pystring_to_c_string_copy(PyObject* obj) {
+  const char* text = _pystring_to_c_string(obj);
+  if (!text) return nullptr;
+  char* copy = strdup(text);
+  if (!copy) {
+    DPRINTF(kLogFilenames, "FAILURE: Out of memory copying string: %s", dprint_check_pystr(obj));
+    py.PyErr_Clear();
+  }
+  return copy;
+}
+
 PyObject* c_string_to_pystring(const char* text) {
   return py.major_version == 2 ? py.PyString_FromString(text) : py.PyUnicode_FromString(text);
 }

@@ -90,6 +90,7 @@ PyObject* do_two_arg_call(PyObject* callable, PyObject* a, PyObject* b);
 PyObject* do_three_arg_call(PyObject* callable, PyObject* a, PyObject* b, PyObject* c);
 const char* text_of_pystring(PyObject* obj);       // as the next one, without a line in the log
 const char* _pystring_to_c_string(PyObject* obj);  // UTF-8, borrowed from the object; null without an error
+char* _pystring_to_c_string_copy(PyObject* obj);   // the caller frees it
 PyObject* c_string_to_pystring(const char* text);  // the version's own str
 int string_objects_equal(PyObject* a, PyObject* b);
 int pyobjects_equal(PyObject* a, PyObject* b);

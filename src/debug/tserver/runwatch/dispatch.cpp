@@ -55,7 +55,7 @@ int dispatch_ctx_acquire_mutex(tDispatchCtx* ctx, tWhereToWait where) {
   if (ctx->mutex_acquired) return 1;
   tThreadData* thread = ctx->thread;
   if (!acquire_dbgserver_mutex(thread, where)) {
-    DPRINTF(kLogCore, "acquire_dbgserver_mutex failed: probable OS mutex error\n");
+    if (where == kAnywhere) DPRINTF(kLogCore, "acquire_dbgserver_mutex failed: probable OS mutex error\n");
     return 0;
   }
   // While this thread waited, another may have ended the tracing.
