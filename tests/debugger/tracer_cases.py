@@ -1,6 +1,7 @@
 """What the tracer does for a debugged program. Run by test_tracer.py under each interpreter; each case has a process of
 its own. Says "all held", or which case failed and how."""
 from __future__ import print_function
+import ctypes
 import functools
 import gc
 import os
@@ -704,6 +705,33 @@ def frames_of_running_threads():
     over.set()
     tracer.stop_trace()
     assert len(collected) < 50, len(collected)
+
+
+@case
+def threads_of_c_code():
+    """They make their states while others hold the interpreter's lock. 3.11 puts these in its list unfinished."""
+    debugged = Debugged("a = 1\n", 1)
+    tracer, over = debugged.tracer, []
+    process = ctypes.CDLL(None)
+    entry = ctypes.CFUNCTYPE(ctypes.c_void_p, ctypes.c_void_p)(lambda argument: None)
+
+    def start_many():
+        thread = ctypes.c_size_t()
+        while not over:
+            if process.pthread_create(ctypes.byref(thread), None, entry, None) == 0:
+                process.pthread_join(thread, None)
+    starters = [threading.Thread(target=start_many) for i in range(4)]
+    for starter in starters:
+        starter.start()
+    tracer.start_trace()
+    end = time.time() + 1
+    while time.time() < end:
+        tracer.clear_all_breaks()           # looks at the frames of all threads
+        time.sleep(0)
+    over.append(1)
+    for starter in starters:
+        starter.join()
+    tracer.stop_trace()
 
 
 @case

@@ -128,7 +128,7 @@ void update_trace_lines_in_other_leaf_frames() {
   SavedError saved;
   bool must_wait = gSelf.mutex_thread_id != kNobody;
   PyThreadState* own = py.PyThreadState_Get();
-  auto* tstate = py.PyInterpreterState_ThreadHead(borrow_thread_state_interp(own));
+  PyThreadState* tstate = newest_thread_state(borrow_thread_state_interp(own));
   for (; tstate; tstate = py.PyThreadState_Next(tstate)) {  // none ends meanwhile, since no code runs
     Owned frame(tstate == own ? nullptr : get_thread_state_frame(tstate));
     if (is_frame(frame)) switch_frame_trace_lines(frame, must_wait || has_frame_trace(frame));

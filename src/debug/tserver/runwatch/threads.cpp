@@ -196,19 +196,27 @@ tThreadData* find_thread_data_from_frame(tThreadTable* table, PyFrameObject* inn
 
 // --- thread states
 
+PyThreadState* newest_thread_state(PyInterpreterState* interp) {
+  PyThreadState* newest = py.PyInterpreterState_ThreadHead(interp);
+  // A thread of C code makes its state before it has the GIL, and 3.11 fills it in only once it is in the list. Meanwhile it
+  // holds the lock that this call waits for, and which finds no such thread.
+  if (PythonAtLeast(3, 11) && !PythonAtLeast(3, 12)) py.PyThreadState_SetAsyncExc(~0ul, nullptr);
+  return newest;
+}
+
 ThreadStates::ThreadStates() : interp_(borrow_thread_state_interp(py.PyThreadState_Get())) {
   int capacity = 0;
-  for (auto* t = py.PyInterpreterState_ThreadHead(interp_); t; t = py.PyThreadState_Next(t)) ++capacity;
+  PyThreadState* newest = newest_thread_state(interp_);
+  for (auto* t = newest; t; t = py.PyThreadState_Next(t)) ++capacity;
   states_ = static_cast<PyThreadState**>(malloc(sizeof(PyThreadState*) * capacity));
   if (!states_) return;
-  for (auto* t = py.PyInterpreterState_ThreadHead(interp_); t && count_ < capacity; t = py.PyThreadState_Next(t))
-    states_[count_++] = t;
+  for (auto* t = newest; t; t = py.PyThreadState_Next(t)) states_[count_++] = t;
 }
 
 ThreadStates::~ThreadStates() { free(states_); }
 
 bool ThreadStates::IsAlive(PyThreadState* tstate) const {
-  for (auto* t = py.PyInterpreterState_ThreadHead(interp_); t; t = py.PyThreadState_Next(t)) {
+  for (auto* t = newest_thread_state(interp_); t; t = py.PyThreadState_Next(t)) {
     if (t == tstate) return true;
   }
   return false;

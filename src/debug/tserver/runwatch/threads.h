@@ -76,6 +76,9 @@ class ThreadInUse {
   tThreadData* thread_;
 };
 
+// The head of an interpreter's list of thread states, all of which can be read.
+PyThreadState* newest_thread_state(PyInterpreterState* interp);
+
 // All thread states of the interpreter, as they were when this was made. A thread may end while the others are being
 // visited: IsAlive() tells before its state is used.
 class ThreadStates {
