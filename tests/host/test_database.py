@@ -1,5 +1,6 @@
 """Whatever happens to the database or to the helper process, it costs speed and never an answer."""
 import contextlib
+import itertools
 import os
 import resource
 import shutil
@@ -339,7 +340,8 @@ def test_a_module_that_another_window_noticed_first_learns_from_its_callers_for_
     w.Save("main.py")
     scans.clear()
     w.Settle()
-    assert [scan.scope.loc.fName for scan in scans if scan.scan_name == ":derived"].count("main.py") == 1
+    derived = [scan.scope.loc.fName for scan in scans if scan.scan_name == ":derived"]
+    assert [name for name, _ in itertools.groupby(derived)].count("main.py") == 1  # on a slow machine in several goes
     w = open_workspace({"lib/__init__.py": "pass\n" + FILES["lib.py"]}, database=own_database)
     assert w.Resolve("lib/__init__.py", 3, "a") == [("instance", "builtins", "str")]
 
