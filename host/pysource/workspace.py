@@ -307,6 +307,7 @@ class CWorkspace:
         """The project's symbols that match: a sorted list of (name, scope, path)."""
         self._CatchUp()
         self._MoveEditedLine(None)  # who searches has left it
+        self.fManager.fSweepPlanner.DoUrgentScans(time.time() + kSecondsForScans, [], primary_only=True)
         self.fIncomplete = None if self.fManager.fSweepPlanner.QueuesEmpty() else "still-scanning"
         unwritten = [loc for loc in self.fManager.fCacheMgr.fBuffers
                      if folders.IsWithin(loc.fFilename, self._fFolder) and not os.path.exists(loc.fFilename)]

@@ -547,6 +547,8 @@ def test_symbols_are_what_a_file_defines_for_others(open_workspace):
     w.Edit("unwritten.py", "\ufeffclass X_B: pass\n")
     w.Settle()
     assert w.Search("x_") == [("X_B", "", "unwritten.py"), ("x_new", "", "pkg/a.py")]
+    w.Edit("pkg/a.py", "x_typed = 1\n")
+    assert w.Search("x_") == [("X_B", "", "unwritten.py"), ("x_typed", "", "pkg/a.py")]
 
 
 def test_a_reopened_project_is_searched_without_asking_the_facts_of_each_file(open_workspace, tmp_path, monkeypatch):
