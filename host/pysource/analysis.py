@@ -85,8 +85,13 @@ class CPySourceAnalysis(CDestroyable):
     def IsBeingEditedAt(self, row):
         return self.fActiveEditLineno >= 0 and self.GetLineAt(row) is self.GetLineAt(self.fActiveEditLineno)
 
+    def FindEditedScopes(self):
+        """The name of the one that lacks the line being edited, if there is such a line."""
+        return {self.FindScopeContainingLine(self.fActiveEditLineno)} if self.fActiveEditLineno >= 0 else set()
+
     def Follow(self, buffer):
-        """Takes a buffer's text. Gives the names of the scopes that changed."""
+        """Takes a buffer's text. Gives the names of the scopes that changed, and of the one whose line was edited before."""
+        left = self.FindEditedScopes()
         text = buffer.fText if buffer.fText.isascii() else buffer.fText.encode(errors="replace").decode()
         delta = self.fLogicalCache.Replace(text.replace("\0", "\ufffd"))
         if delta is None:
@@ -100,7 +105,7 @@ class CPySourceAnalysis(CDestroyable):
         self.emit("modified", self)
         self.emit("scope-logicals-modified", self, changed)
         self.SetActiveEditLineno(delta.row if self.GetLineAt(delta.row) else -1)
-        return changed
+        return changed | left
 
     def _FindNeighbours(self, delta):
         """The scopes whose records tell of lines that aren't theirs: of decorators, and of a def's signature comment."""

@@ -14,7 +14,7 @@ import os
 import time
 
 from cache import bufferstore
-from pysource import factfile, folders, manager, namefacts, pyconfig, questions, rescans, sourcefiles, symbols, utils
+from pysource import factfile, folders, manager, namefacts, pyconfig, questions, rescans, sourcefiles, sweepplanner, symbols, utils
 from vexabase import location, timeout
 
 kSecondsForScans = 0.05  # that a question spends on what edits have left to be scanned
@@ -181,8 +181,12 @@ class CWorkspace:
         analysis = mgr.fCacheMgr.GetAnalysis(loc, False)
         changed = analysis.Follow(buffer)
         self._MoveEditedLine(analysis)
-        # The cache asks only for the scopes of which it had records.
-        mgr.fSweepPlanner.AddScopesToPrimaryQueue([namefacts.NormalizedScope(loc, name) for name in sorted(changed)])
+        self._QueueEdited(loc, changed)  # the cache asks only for the scopes of which it had records
+
+    def _QueueEdited(self, loc, scope_names):
+        """Ahead of a scan of the whole file, for which no question waits."""
+        self.fManager.fSweepPlanner.AddScopesToPrimaryQueue(
+            [namefacts.NormalizedScope(loc, name) for name in sorted(scope_names)], priority=sweepplanner.kTypingModulePriority)
 
     def _OpenBuffer(self, loc):
         mgr = self.fManager
@@ -211,7 +215,9 @@ class CWorkspace:
 
     def _MoveEditedLine(self, analysis):
         if self._fEdited not in (None, analysis):
+            left = self._fEdited.FindEditedScopes()
             self._fEdited.SetActiveEditLineno(-1)
+            self._QueueEdited(self._fEdited.fLocation, left)
         self._fEdited = analysis
 
     def Save(self, path):

@@ -264,6 +264,21 @@ def test_a_question_right_behind_an_edit_of_a_class_sees_the_new_text(open_works
     assert at_once == w.Resolve("main.py", 2, "k.v") == INT
 
 
+@pytest.mark.parametrize("asks_first_at_the_line", [False, True])
+def test_questions_see_the_present_text_while_a_scan_of_the_whole_file_is_due(open_workspace, asks_first_at_the_line):
+    text = "class K:\n    def m(self):\n        self.v = {}\n    def n(self):\n        self.w = {}\n"
+    w = open_workspace({"lib.py": "", "main.py": "from lib import K\nk: K\n"})
+    w.Edit("lib.py", text.format(None, before := None))
+    w.Save("lib.py")
+    for value, name in TYPES.items():
+        for line, values in (3, (value, before)), (5, (value, value)):
+            w.Edit("lib.py", text.format(*values))
+            if asks_first_at_the_line:
+                w.Complete("lib.py", line, 13)
+        assert w.Resolve("main.py", 2, "k.v") == w.Resolve("main.py", 2, "k.w") == [("instance", "builtins", name)]
+        before = value
+
+
 TYPED = """\
 pass
 class K:
