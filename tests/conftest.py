@@ -59,6 +59,14 @@ def open_workspace(tmp_path, database):
         yield open_one
 
 
+@pytest.fixture
+def install_at(monkeypatch):
+    """install_at(folder): the interpreter finds installed packages there, and nowhere else."""
+    from pysource import pyprobe
+    said = pyprobe.Describe()
+    return lambda folder: monkeypatch.setattr(pyprobe, "Describe", lambda: said | {"site": [str(folder)]})
+
+
 def pytest_terminal_summary(terminalreporter):
     """The debugger's modules are tried in every interpreter that the machine has: says which those were."""
     if any("test_tracer" in report.nodeid for report in terminalreporter.stats.get("passed", [])):

@@ -40,8 +40,7 @@ class CModuleFinder:
         self._fConfig = py_config
         self._fListings = listings
         self._fOwnDirs = [py_config.fProjectDir, *py_config.fPythonPathDirs]
-        in_place = [folder for folder in py_config.fSiteDirs if folders.IsWithin(folder, py_config.fProjectDir)]
-        self._fOwnRoots = {*self._fOwnDirs, *in_place}  # a project may be installed in place, which puts its src there
+        self._fOwnRoots = {*self._fOwnDirs, *filter(self._IsInPlace, py_config.fSiteDirs)}
         self._fLibraryDirs = [py_config.fTypeshedDir, *py_config.fLibraryDirs]
         self._fRoots = {*self._fOwnDirs, *self._fLibraryDirs, *py_config.fSiteDirs}
         self._fAbsent = stubs.ReadAbsentModules(py_config.fTypeshedDir, py_config.version_triple)
@@ -51,6 +50,13 @@ class CModuleFinder:
         self._fInLibrary = {}
 
     # ---- where a folder lies
+
+    def _IsInPlace(self, folder):
+        """Whether it is installed because the project is, in place. What lies in an environment there is others'."""
+        project = self._fConfig.fProjectDir
+        while folder != project and folders.IsWithin(folder, project) and not self._fListings[folder].fIsEnvironment:
+            folder = os.path.dirname(folder)
+        return folder == project
 
     def GetRoot(self, folder):
         """The nearest folder of the import path around it, or None."""

@@ -6,7 +6,7 @@ import pytest
 
 import fuzz
 from fuzz import histories
-from pysource import pyprobe, sweepplanner
+from pysource import sweepplanner
 from pysource.workspace import CWorkspace
 
 TYPES = {"1": "int", '"s"': "str", "1.5": "float", 'b"x"': "bytes"}
@@ -220,11 +220,12 @@ def test_callers_teach_their_neighbour_once_their_folder_is_a_project_of_its_own
         assert w.Resolve("lib.py", 2, "a") == INT
 
 
-def test_callers_teach_a_project_that_is_installed_in_place(open_workspace, tmp_path, monkeypatch):
-    said = pyprobe.Describe()
-    monkeypatch.setattr(pyprobe, "Describe", lambda: said | {"site": [str(tmp_path / "src")]})
-    w = open_workspace({"src/main.py": "import lib\nlib.f(1)\n", "src/lib.py": CALLEE})
-    assert w.Resolve("src/lib.py", 2, "a") == INT
+@pytest.mark.parametrize("folder, taught", [("src", INT), ("env/src/other", [])])
+def test_callers_teach_a_project_that_is_installed_in_place_but_not_its_environment(
+        open_workspace, tmp_path, install_at, folder, taught):
+    install_at(tmp_path / folder)
+    w = open_workspace({"main.py": "import lib\nlib.f(1)\n", f"{folder}/lib.py": CALLEE, "env/pyvenv.cfg": ""})
+    assert w.Resolve(f"{folder}/lib.py", 2, "a") == taught
 
 
 @pytest.mark.parametrize("is_open", [False, True], ids=["closed", "open"])
@@ -236,9 +237,8 @@ def test_callers_teach_a_project_that_is_installed_in_place(open_workspace, tmp_
     ("from tool import same", {"tool.py": "from kit.core import same\n"}),
 ], ids=["installed", "joined", "upgraded", "edited", "needed by another"])
 def test_callers_teach_what_an_installed_package_leads_them_to(
-        open_workspace, tmp_path_factory, monkeypatch, imports, before, is_open):
-    site, said = tmp_path_factory.mktemp("site"), pyprobe.Describe()
-    monkeypatch.setattr(pyprobe, "Describe", lambda: said | {"site": [str(site)]})
+        open_workspace, tmp_path_factory, install_at, imports, before, is_open):
+    install_at(site := tmp_path_factory.mktemp("site"))
     (site / "kit").mkdir()
     for name, text in before.items():
         (site / name).write_text(text)
