@@ -24,7 +24,8 @@ class CReadings:
         self._fTold = None  # the stamp that these rows were last given
         own_folders = mgr.fPyConfig.fProjectDir, *mgr.fPyConfig.fPythonPathDirs
         self.fOwnFolders = [location.CreateFromFilename(path) for path in own_folders]
-        self._fSiteUrls = [location.CreateFromFilename(path).fUrl for path in mgr.fPyConfig.fSiteDirs]
+        site_urls = [location.CreateFromFilename(path).fUrl for path in mgr.fPyConfig.fSiteDirs]
+        self._fSiteUrls = [url for url in site_urls if not self._IsOwn(location.CreateFromUrl(url + "/"))]
 
     def NoteRead(self, reader, times, imports, whole_file):
         """Derived scans of this file have read others, when they were of these times, and followed imports of these names.
@@ -40,9 +41,12 @@ class CReadings:
     def _SelectMovable(self, imports):
         """Those that can lead elsewhere by themselves. The project's own, which are many, do so with their topmost package."""
         tops = {name.partition(".")[0] for name in imports} - {""}  # that of relative ones
-        others = {top for top in tops if not any(map(self._fMgr.fAnalysisFactory.IsOwnFile, self._Find(top)))}
+        others = {top for top in tops if not any(map(self._IsOwn, self._Find(top)))}
         names = tops | {name for name in imports if name.partition(".")[0] in others}
         return [location.CreateFromUrl(f"{kImports}/{location.Escape(name)}") for name in names]
+
+    def _IsOwn(self, loc):
+        return self._fMgr.fAnalysisFactory.IsOwnFile(loc)
 
     def _Find(self, import_name):
         return self._fMgr.fAnalysisFactory.GetAllLocsForName(import_name, self.fOwnFolders[0])
@@ -121,14 +125,17 @@ class CReadings:
 
     def FindMisled(self):
         """The own files whose scans followed imports that lead elsewhere now, or read other versions of installed files."""
-        get_version = functools.cache(lambda file: self._GetVersion(self._fVault.GetLoc(file)))
+        @functools.cache
+        def Holds(file, time):  # own files may lie there, too, and owe their readers by themselves
+            return self._IsOwn(loc := self._fVault.GetLoc(file)) or time == self._GetVersion(loc)
+
         misled = set()
         for own, read in itertools.product(self.fOwnFolders, [kImports, *self._fSiteUrls]):
             rows = self._fVault.Execute(  # without the plus each own file would be looked up for each that was read
                 """SELECT file, reader, time FROM file CROSS JOIN reading ON file = id WHERE url BETWEEN ? AND ?
                    AND time IS NOT NULL AND +reader IN (SELECT id FROM file WHERE url BETWEEN ? AND ?)""",
                 *GetRangeBelow(read), *GetRangeBelow(own.fUrl))
-            misled.update(reader for file, reader, time in rows.fetchall() if time != get_version(file))
+            misled.update(reader for file, reader, time in rows.fetchall() if not Holds(file, time))
         return [self._fVault.GetLoc(reader) for reader in misled]
 
     def ForgetReader(self, file_id):

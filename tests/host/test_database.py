@@ -273,6 +273,20 @@ def test_who_imports_a_module_isnt_scanned_again_for_an_installed_one_of_its_nam
     assert {scan.scope.loc for scan in scans} == {w.Location("site-packages/lib.py")}
 
 
+@pytest.mark.parametrize("site", [".", ".."], ids=["the project", "around it"])
+def test_a_remark_has_nobody_scanned_later_also_if_the_project_is_installed_in_place(
+        open_workspace, own_database, scans, tmp_path, install_at, site):
+    install_at(tmp_path / site)
+    w = open_workspace(database=own_database)
+    w.Edit("lib.py", FILES["lib.py"] + "# a remark\n")
+    w.Save("lib.py")
+    w.Settle()
+    scans.clear()
+    w.Scan()
+    w.Settle()
+    assert not scans
+
+
 def test_a_scan_under_way_when_the_database_is_lost_stores_all_of_its_file(open_workspace, own_database):
     count = 8000
     w = open_workspace({"main.py": "".join(f"def f{i}(): pass\n" for i in range(count))}, scan=False, database=own_database)
