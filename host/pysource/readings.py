@@ -41,8 +41,8 @@ class CReadings:
     def _SelectMovable(self, imports):
         """Those that can lead elsewhere by themselves. The project's own, which are many, do so with their topmost package."""
         tops = {name.partition(".")[0] for name in imports} - {""}  # that of relative ones
-        others = {top for top in tops if not any(map(self._IsOwn, self._Find(top)))}
-        names = tops | {name for name in imports if name.partition(".")[0] in others}
+        own = {top for top in tops if (found := self._Find(top)) and all(map(self._IsOwn, found))}
+        names = tops | {name for name in imports if name.partition(".")[0] in tops - own}
         return [location.CreateFromUrl(f"{kImports}/{location.Escape(name)}") for name in names]
 
     def _IsOwn(self, loc):

@@ -255,6 +255,18 @@ def test_callers_teach_what_an_installed_package_leads_them_to(
     assert w.Resolve("lib.py", 3, "a") == INT
 
 
+def test_callers_teach_what_is_installed_of_a_package_that_is_partly_the_project_s(open_workspace, tmp_path_factory, install_at):
+    install_at(site := tmp_path_factory.mktemp("site"))
+    (site / "org/kit").mkdir(parents=True)
+    (site / "org/kit/other.py").touch()
+    w = open_workspace({"org/own.py": "", "lib.py": "class K:\n    def m(self, a):\n        a\n",
+                        "main.py": "import lib\nfrom org.kit.core import same\nk = same(lib.K())\nk.m(1)\n"})
+    (site / "org/kit/core.py").write_text("def same[T](x: T) -> T: ...\n")
+    w.Refresh()
+    w.Settle()
+    assert w.Resolve("lib.py", 3, "a") == INT
+
+
 @pytest.mark.parametrize("body", ["    pass{}\n    v: {}\n", "    def m(self):\n        pass{}\n        self.v = {}()\n"])
 def test_a_question_right_behind_an_edit_of_a_class_sees_the_new_text(open_workspace, body):
     w = open_workspace({"lib.py": "class K:\n" + body.format("", "str"), "main.py": "from lib import K\nk: K\n"})
