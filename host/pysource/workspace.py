@@ -284,8 +284,9 @@ class CWorkspace:
         new = sorted(set(self._GetProjectFiles()).difference(before))
         if new or came_or_went:
             self._fRescans.QueueWhole(new)
-            self._fRescans.NoteModules(came_or_went)
-            self._fRescans.QueueMisled()
+            self._fRescans.NoteModules(came_or_went)  # which tells all who looked for the project's own
+            if not all(map(factory.IsOwnFile, came_or_went)):
+                self._fRescans.QueueMisled()
 
     def _NoticeChangedFiles(self, locations):
         mgr = self.fManager

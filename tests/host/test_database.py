@@ -287,6 +287,17 @@ def test_a_remark_has_nobody_scanned_later_also_if_the_project_is_installed_in_p
     assert not scans
 
 
+def test_only_an_installed_module_that_comes_has_all_imports_looked_at(
+        open_workspace, tmp_path, tmp_path_factory, install_at, monkeypatch):
+    install_at(site := tmp_path_factory.mktemp("site"))
+    w, looks = open_workspace({"main.py": "import new\n"}), []
+    monkeypatch.setattr(factvault.CFactVault, "FindMisled", lambda vault: looks.append(came) or [])
+    for came in tmp_path / "other.py", site / "new.py":
+        came.touch()
+        w.Refresh()
+    assert looks == [site / "new.py"]
+
+
 def test_a_scan_under_way_when_the_database_is_lost_stores_all_of_its_file(open_workspace, own_database):
     count = 8000
     w = open_workspace({"main.py": "".join(f"def f{i}(): pass\n" for i in range(count))}, scan=False, database=own_database)
