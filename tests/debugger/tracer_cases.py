@@ -430,19 +430,20 @@ def deep_recursion():
                         "def stop():\n    a = 1\n", 9)
     debugged.tracer.start_trace()
     names = debugged.load()
-    begun, over = [], []
 
     def begin():
         start_new_thread(names["wait"], ())
-        assert until(lambda: begun)
-    names.update(begin=begin, begun=begun, over=over)
+        assert until(lambda: names["begun"])
     sys.setrecursionlimit(10 ** 5)
     threading.stack_size(1 << 16)
-    thread = threading.Thread(target=names["deep"], args=(10 ** 4,))
-    thread.start()
-    thread.join()
-    over.append(1)
-    assert until(lambda: debugged.seen)
+    for i in range(9):                      # the later ones have the addresses of those that ended
+        debugged.seen[:] = []
+        names.update(begin=begin, begun=[], over=[])
+        thread = threading.Thread(target=names["deep"], args=(10 ** 4,))
+        thread.start()
+        thread.join()
+        names["over"].append(1)
+        assert until(lambda: debugged.seen)
     debugged.tracer.stop_trace()
 
 

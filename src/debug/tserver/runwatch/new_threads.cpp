@@ -48,13 +48,18 @@ void install_tracer_in_all_threads() {
   }
 }
 
-// Those that began while the eval-frame hook was away, and that nobody else told of.
-static void trace_threads_met_late() {
+static uint64_t newest_thread(PyThreadState* tstate) {
+  return py.PyThreadState_GetID(newest_thread_state(borrow_thread_state_interp(tstate)));
+}
+
+// Those that began after another one, while the eval-frame hook was away, and that nobody else told of.
+static void trace_threads_since(uint64_t last) {
   if (!gSelf.tracing) return;
   SavedError saved;
   ThreadStates threads;
   while (PyThreadState* tstate = threads.Next()) {
-    if (borrow_thread_state_traceobj(tstate) || find_thread_data(&gSelf.threads, tstate)) continue;
+    if (py.PyThreadState_GetID(tstate) <= last || borrow_thread_state_traceobj(tstate)) continue;
+    remove_thread_data(&gSelf.threads, tstate);  // of one that ended, and whose address this one has
     install_trace_function(tstate);
     install_tracer_into_frames(tstate);
   }
@@ -128,13 +133,12 @@ static PyObject* vexadb_eval_frame_py_interpreter_frame(PyThreadState*, _PyInter
   if (!deep || XPy_GetEvalFrameFunctionPyInterpreterFrame() != vexadb_eval_frame_py_interpreter_frame)
     return replaced(tstate, frame, throw_flag);
 
-  PyInterpreterState* interp = borrow_thread_state_interp(tstate);
-  PyThreadState* newest = py.PyInterpreterState_ThreadHead(interp);
+  uint64_t last = newest_thread(tstate);
   XPy_SetEvalFrameFunctionPyInterpreterFrame(replaced);
   gSelf.saved_eval_frame_interp_frame = nullptr;
   PyObject* result = replaced(tstate, frame, throw_flag);
   update_eval_frame();
-  if (newest != py.PyInterpreterState_ThreadHead(interp)) trace_threads_met_late();
+  if (newest_thread(tstate) > last) trace_threads_since(last);
   return result;
 }
 
