@@ -710,9 +710,14 @@ def frames_of_running_threads():
 
 @case
 def threads_of_c_code():
-    """They make their states while others hold the interpreter's lock. 3.11 puts these in its list unfinished."""
-    debugged = Debugged("a = 1\n", 1)
+    """They make their states while others hold the interpreter's lock. 3.11 puts these in its list unfinished, and
+    writes to all in it when the recursion limit changes."""
+    limits = []
+    debugged = Debugged("a = 1\n", 1, then=lambda frame: limits.append(sys.getrecursionlimit()))
     tracer, over = debugged.tracer, []
+    debugged.run()
+    if VERSION == (3, 11):
+        same(limits, [sys.getrecursionlimit()])
     process = ctypes.CDLL(None)
     entry = ctypes.CFUNCTYPE(ctypes.c_void_p, ctypes.c_void_p)(lambda argument: None)
 

@@ -176,6 +176,7 @@ bool FindThreadStateOffsets() {
   offsets.thread_id = FindFieldOffset("thread_id", layout);
   offsets.dict = FindFieldOffset("dict", layout);
   offsets.what_event = FindFieldOffsetMissingOk("what_event", layout);
+  offsets.recursion_remaining = FindFieldOffsetMissingOk("recursion_remaining", layout);
   // From 3.13 on the thread state points at the current frame itself.
   if (PythonAtLeast(3, 13)) {
     offsets.cframe = FindFieldOffset("current_frame", layout);
