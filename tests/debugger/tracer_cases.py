@@ -668,6 +668,31 @@ def stop():
 
 
 @case
+def threads_that_begin_at_a_stop():
+    """They have the addresses of others that were stepped to their end. What dies with the last frames of those is no
+    reason to wait."""
+    debugged = Debugged("class Late:\n    def __del__(self):\n        pass\n"
+                        "def work():\n    late = Late()\n    done.append(1)\ndef stop():\n    a = 1\n", 6, 8)
+
+    def call(frame):
+        if frame.f_code.co_name == "work":
+            return OVER
+        thread = threading.Thread(target=time.sleep, args=(0,))
+        thread.start()
+        thread.join()
+    debugged.then = call
+    debugged.tracer.start_trace()
+    names, done = debugged.load(), []
+    names["done"] = done
+    for i in range(1, 10):
+        start_new_thread(names["work"], ())
+        assert until(lambda: len(done) == i)
+        time.sleep(0.005)
+        names["stop"]()
+    debugged.tracer.stop_trace()
+
+
+@case
 def files_met_during_a_stop():
     """The server can't be asked for one that another thread runs in the standard library. It is when the code runs again."""
     path = os.path.join(os.path.dirname(textwrap.__file__), "colorsys.py")

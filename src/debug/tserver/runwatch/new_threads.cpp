@@ -30,7 +30,11 @@ bool trace_untraced_thread(PyThreadState* tstate) {
   ThreadInUse in_use(thread);
   if (!__should_debug_thread(thread)) return false;
   if (!runs_greenlet(thread)) {  // which may stand in for a thread
-    reinit_thread_data_for_tstate(thread, tstate);
+    {
+      // It may hold the last frame of a thread that ended. What dies with that must not stop this one.
+      TracingSuspended suspended(tstate);
+      reinit_thread_data_for_tstate(thread, tstate);
+    }
     install_tracer_into_frames(tstate);
   }
   install_trace_function(tstate);
@@ -59,7 +63,10 @@ static void trace_threads_since(uint64_t last) {
   ThreadStates threads;
   while (PyThreadState* tstate = threads.Next()) {
     if (py.PyThreadState_GetID(tstate) <= last || borrow_thread_state_traceobj(tstate)) continue;
-    remove_thread_data(&gSelf.threads, tstate);  // of one that ended, and whose address this one has
+    tThreadData* old = get_other_thread_data(&gSelf.threads, tstate);  // of one that ended and had the same address
+    if (!old) return;
+    ThreadInUse in_use(old);  // it is dropped last: that may let this thread go on, and end
+    remove_thread_data(&gSelf.threads, tstate);
     install_trace_function(tstate);
     install_tracer_into_frames(tstate);
   }
