@@ -4,6 +4,7 @@ from __future__ import print_function
 import ctypes
 import functools
 import gc
+import logging
 import os
 import shutil
 import signal
@@ -689,6 +690,32 @@ def threads_that_begin_at_a_stop():
         assert until(lambda: len(done) == i)
         time.sleep(0.005)
         names["stop"]()
+    debugged.tracer.stop_trace()
+
+
+@case
+def calls_while_another_thread_forks():
+    """The interpreter has the log's lock taken before a fork, and released after it."""
+    debugged, over = Debugged("a = 1\n", 1), []
+
+    def call(frame):
+        time.sleep(0.005)
+        logging.getLogger("at a stop")
+    debugged.then = call
+
+    def fork():
+        while not over:
+            child = os.fork()
+            if not child:
+                os._exit(0)
+            os.waitpid(child, 0)
+    debugged.tracer.start_trace()
+    thread = threading.Thread(target=fork)
+    thread.start()
+    for i in range(40):
+        debugged.load()
+    over.append(1)
+    thread.join()
     debugged.tracer.stop_trace()
 
 

@@ -140,12 +140,15 @@ static bool is_quiet(PyFrameObject* frame, int event, PyObject* arg) {
 // The debugger's own frames are where threads begin and end, while others may wait for that.
 static bool is_library_frame(PyFrameObject* frame) { return runs_library(frame) || is_internal_frame(frame); }
 
-// Whether an event comes from within the library, and not where a thread enters or leaves it.
+// Who leaves the library waits at the next line, and not before: where the interpreter calls it for a fork, one call
+// takes a lock that another one releases.
 static bool is_inside_library(tDispatchCtx* ctx) {
   if (!is_library_frame(ctx->frame)) return false;
-  if (ctx->event != PyTrace_CALL && ctx->event != PyTrace_RETURN) return true;
-  Owned caller(get_frame_back(ctx->frame));
-  return !caller || is_library_frame(caller);
+  if (gSelf.idle_thread.use_idle_thread && ctx->event == PyTrace_RETURN) {
+    Owned caller(get_frame_back(ctx->frame));
+    if (caller && !is_library_frame(caller)) switch_frame_trace_lines(caller, true);
+  }
+  return true;
 }
 
 // --- dispatch
