@@ -468,8 +468,12 @@ class CFactVault(CDestroyable):
             self.ExecuteMany(f"DELETE FROM record WHERE {kByKey} AND stamp = ? AND data IS NULL", keys)
 
     def NoteEdited(self, loc):
-        self.fReadings.NoteChanged(loc)
+        self.fReadings.NoteChanged(loc, is_new=self._IsNew(loc))
         self.Flush()
+
+    @_NeverFailing(bool)
+    def _IsNew(self, loc):
+        return self._GetView(loc).scans_done is None
 
     def NoteModules(self, locations):
         """Modules that came or went."""

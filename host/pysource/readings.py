@@ -60,8 +60,8 @@ class CReadings:
                       for _, name in self._fMgr.fLocCache.GetImplicitImportPairs(each)}
         return Checksum([each.fUrl for each in found] + sorted(submodules))
 
-    def NoteChanged(self, loc):
-        self._fChanged.append(loc.fUrl)
+    def NoteChanged(self, loc, is_new):
+        self._fChanged += self._GetWhatWasRead(loc, is_new)
 
     def NoteModules(self, locations):
         """Those that came or went."""
@@ -113,9 +113,11 @@ class CReadings:
                                  [(file, reader_id, time) for file, time in now.items() if before.get(file, -1) != time])
 
     def NoteNewVersion(self, loc, time, is_new):
-        """Who has read another, or looked in vain for a new module. An installed one isn't new when it is first scanned."""
-        is_new = is_new and not self._fMgr.fAnalysisFactory.IsSitePackagesModule(loc)
-        self._OweReaders(GetTraces(loc) if is_new else [loc.fUrl], time)
+        self._OweReaders(self._GetWhatWasRead(loc, is_new), time)
+
+    def _GetWhatWasRead(self, loc, is_new):
+        """By those who must read this file now. An installed one isn't new when it is first scanned."""
+        return GetTraces(loc) if is_new and not self._fMgr.fAnalysisFactory.IsSitePackagesModule(loc) else [loc.fUrl]
 
     def _OweReaders(self, urls, time=None):
         """Those that have read another version than that of this time."""

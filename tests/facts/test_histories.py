@@ -126,6 +126,15 @@ def test_callers_teach_a_module_that_was_away_for_a_while(open_workspace, tmp_pa
     assert open_workspace({"lib.py": CALLEE}).Resolve("lib.py", 2, "a") == INT
 
 
+def test_callers_teach_a_new_module_that_is_edited_before_it_is_scanned(open_workspace):
+    open_workspace({"pkg/__init__.py": "from . import lib\nlib.f(1)\n"})
+    w = open_workspace({"pkg/lib.py": "pass\n"}, scan=False)
+    w.Scan()
+    w.Edit("pkg/lib.py", CALLEE)
+    w.Settle()
+    assert w.Resolve("pkg/lib.py", 2, "a") == INT
+
+
 def test_calls_go_back_to_a_def_once_the_module_that_hid_it_has_gone_while_the_project_was_closed(open_workspace, tmp_path):
     open_workspace({"lib.py": CALLEE, "new.py": CALLEE, "main.py": "from lib import *\nfrom new import *\nf(1)\n"}).destroy()
     (tmp_path / "new.py").unlink()
