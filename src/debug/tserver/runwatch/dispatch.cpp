@@ -140,9 +140,9 @@ static bool is_quiet(PyFrameObject* frame, int event, PyObject* arg) {
 // The debugger's own frames are where threads begin and end, while others may wait for that.
 static bool is_library_frame(PyFrameObject* frame) { return runs_library(frame) || is_internal_frame(frame); }
 
-// Who leaves the library waits at the next line, and not before: where the interpreter calls it for a fork, one call
-// takes a lock that another one releases.
-static bool is_inside_library(tDispatchCtx* ctx) {
+// Within the library they go on, and who leaves it waits at the next line. Not before: where the interpreter calls the
+// library for a fork, one call takes a lock that another one releases.
+static bool goes_on_in_library(tDispatchCtx* ctx) {
   if (!is_library_frame(ctx->frame)) return false;
   if (gSelf.idle_thread.use_idle_thread && ctx->event == PyTrace_RETURN) {
     Owned caller(get_frame_back(ctx->frame));
@@ -155,7 +155,7 @@ static bool is_inside_library(tDispatchCtx* ctx) {
 
 static void inner_dispatch(tDispatchCtx* ctx, bool idle_call_due) {
   // Another thread has stopped: so does this one.
-  if (gSelf.tracing && gSelf.mutex_thread_id != kNobody && !is_inside_library(ctx)) {
+  if (gSelf.tracing && gSelf.mutex_thread_id != kNobody && !goes_on_in_library(ctx)) {
     DPRINTF(kLogCore, "Aquiring dbgserver mutex to stop thread %d\n", int(ctx->thread->thread_id));
     if (!dispatch_ctx_acquire_mutex(ctx)) return;
   }
