@@ -97,7 +97,8 @@ class CListings(dict):
         """
         states = looked_at = self._fStates
         if new_file:  # links may lead to the same folders
-            around = {(status.st_ino, status.st_dev) for status in map(os.stat, pathlib.Path(new_file).resolve().parents)}
+            around = filter(os.path.exists, pathlib.Path(new_file).resolve().parents)
+            around = {(status.st_ino, status.st_dev) for status in map(os.stat, around)}
             looked_at = {folder: state for folder, state in states.items() if state[:2] in around}
         changed = fsquery.StatAndCompareFileSeq(list(looked_at), kState, None, list(looked_at.values()))
         for folder in [*itertools.islice(states, kListedAnyway), *(folder for folder, _, _ in changed)]:

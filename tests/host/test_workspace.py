@@ -1,6 +1,7 @@
 """The front door: bad input, saving, and answers that follow the text."""
 import errno
 import os
+import shutil
 import stat
 import sys
 import time
@@ -238,6 +239,15 @@ def test_a_file_that_another_program_wrote_is_known_once_it_is_opened(open_works
         w.Edit(path, text + "# typed\n")
         w.Settle()
     assert (thing_has(w), what(w, "main.py", 6, "new.x")) == ({"new"}, "int")
+
+
+def test_a_file_can_be_typed_whose_folder_is_gone(open_workspace, tmp_path):
+    w = open_workspace({"main.py": "import lib.kit\nlib.x\n", "lib/kit.py": ""})
+    shutil.rmtree(tmp_path / "lib")
+    w.Edit("lib/__init__.py", "x = 1\n")
+    w.Save("lib/__init__.py")
+    w.Settle()
+    assert what(w, "main.py", 2, "lib.x") == "int"
 
 
 def test_right_behind_a_close_the_text_of_the_file_counts(open_workspace):
