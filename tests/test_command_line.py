@@ -105,6 +105,16 @@ def test_without_HOME_the_tools_and_the_host_use_the_same_cache(monkeypatch):
     assert said.stdout.strip() == config.GetUserCacheDir()
 
 
+def test_what_was_built_before_an_edit_that_does_not_compile_is_not_run(tmp_path):
+    shutil.copytree(TOP / "tools", tmp_path / "tools")
+    (tmp_path / "tools/build").write_text("#!/bin/sh\necho $1: error\nexit 1\n")
+    (tmp_path / "build/python").mkdir(parents=True)
+    (tmp_path / "build/python/libvexa.so").touch()
+    done = subprocess.run([tmp_path / "tools/python", "-c", "print('ran')"], env={**os.environ, "MODE": "release"},
+                          capture_output=True, text=True)
+    assert (done.returncode, done.stdout) == (1, "release: error\n")
+
+
 def test_who_is_not_root_is_told_all_missing_packages_at_once(tmp_path):
     for command in ("bash", "dirname"):
         (tmp_path / command).symlink_to(shutil.which(command))
