@@ -4,6 +4,7 @@ tools/build-debugger-arch names others, of another architecture, and the modules
 import functools
 import os
 import pathlib
+import re
 import shutil
 import signal
 import subprocess
@@ -20,12 +21,11 @@ def _candidates():
         return
     pyenv = pathlib.Path(os.environ.get("PYENV_ROOT", pathlib.Path.home() / ".pyenv"))
     yield from sorted(pyenv.glob("versions/*/bin/python"))
-    for version in ["2.6", "2.7", *(f"3.{minor}" for minor in range(16))]:
-        for suffix in ["", "d", "t"]:
-            name = f"python{version}{suffix}"
-            yield pathlib.Path(sys.executable).parent / name
-            if found := shutil.which(name):
-                yield pathlib.Path(found)
+    folders = [pathlib.Path(sys.executable).parent, *map(pathlib.Path, os.get_exec_path())]
+    for folder in dict.fromkeys(folder.resolve() for folder in folders):
+        for path in sorted(folder.glob("python?.*")):
+            if re.fullmatch(r"python\d\.\d+[dt]*", path.name) and shutil.which(path):
+                yield path
 
 
 @functools.cache
