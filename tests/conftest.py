@@ -1,11 +1,14 @@
 """What all tests get: .cases files as tests, time enough for every question, and workspaces."""
 import contextlib
 import importlib.util
+import os
 
 import pytest
 
 from casefiles import CaseFile
 from interpreters import interpreters
+
+os.environ.pop("VIRTUAL_ENV", None)  # its packages would be known
 
 
 def pytest_collect_file(parent, file_path):

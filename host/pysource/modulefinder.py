@@ -39,7 +39,7 @@ class CModuleFinder:
     def __init__(self, py_config, listings):
         self._fConfig = py_config
         self._fListings = listings
-        self._fOwnDirs = [py_config.fProjectDir, *py_config.fPythonPathDirs]
+        self._fOwnDirs = py_config.fOwnDirs
         self._fOwnRoots = {*self._fOwnDirs, *filter(self._IsInPlace, py_config.fSiteDirs)}
         self._fLibraryDirs = [py_config.fTypeshedDir, *py_config.fLibraryDirs]
         self._fRoots = {*self._fOwnDirs, *self._fLibraryDirs, *py_config.fSiteDirs}
@@ -100,18 +100,32 @@ class CModuleFinder:
 
     def Find(self, name, folder):
         """The module that a file in that folder (or None) imports by a name, which may be relative; or None."""
-        absolute = name.lstrip(".")
-        parts = absolute.split(".") if absolute else []
-        if absolute == name:
-            library_first = folder is None or self.IsInLibrary(folder)
-            module = self._GetTopModule(parts.pop(0), library_first) if parts else None
-        elif folder is None:
+        if not name.startswith("."):
+            module = self._FindOnPath(name, folder)
+            return module or (self._FindAround(name, folder) if name and folder and self.IsOwn(folder) else None)
+        if folder is None:
             return None
-        else:
-            for _ in range(len(name) - len(absolute) - 1):
-                folder = os.path.dirname(folder)
-            module = self.GetPackageAt(folder)
-        for part in parts:
+        below = name.lstrip(".")
+        for _ in range(len(name) - len(below) - 1):
+            folder = os.path.dirname(folder)
+        return self._FindBelow(self.GetPackageAt(folder), below)
+
+    def _FindOnPath(self, name, folder):
+        top, _, below = name.partition(".")
+        library_first = folder is None or self.IsInLibrary(folder)
+        return self._FindBelow(self._GetTopModule(top, library_first), below) if top else None
+
+    def _FindAround(self, name, folder):
+        """A script finds what lies beside it, and what is started from a folder above finds what lies there."""
+        while folder not in self._fRoots:
+            is_package = self._fListings[folder].HasModule("__init__")
+            if module := None if is_package else self._FindBelow(self.GetPackageAt(folder), name):
+                return module
+            folder = os.path.dirname(folder)
+        return None
+
+    def _FindBelow(self, module, name):
+        for part in name.split(".") if name else ():
             module = module and self._GetChild(module, part)
         return module
 
@@ -197,7 +211,7 @@ class CModuleFinder:
         """The package that a folder belongs to, with its other folders; where no import leads there, the folder alone."""
         if folder not in self._fPackages:
             name = self.GetPackageName(folder)
-            package = self.Find(name, folder) if name and not name.startswith(".") else None
+            package = self._FindOnPath(name, folder) if name and not name.startswith(".") else None
             if not package or folder not in package.fFolders + package.fStubFolders:
                 package = self._MakePackage(name, [folder])
             self._fPackages[folder] = package

@@ -3,14 +3,14 @@ import errno
 import os
 
 import config
-from pysource import pyprobe
+from pysource import environments, pyprobe
 from vexabase import location
 
 kProbeSeconds = 30
 
 
 class CPyConfig:
-    """All folders are real paths."""
+    """All folders are real paths, but for what is found in the project."""
 
     def __init__(self, project, python_path=(), python=None):
         self.fProjectDir = _ExistingFolder(project)
@@ -21,13 +21,35 @@ class CPyConfig:
         self.version_triple = said["version"]
         self.fPlatform = said["platform"]
         self.fLibraryDirs = [os.path.realpath(folder) for folder in said["library"]]
-        self.fSiteDirs = [os.path.realpath(folder) for folder in said["site"]]
         self.fBuiltinModules = frozenset(said["modules"])
         self.fBuiltinClasses = said["classes"]
         self.builtins_set = frozenset(said["names"])
 
-        folders = [self.fProjectDir, *self.fPythonPathDirs, *self.fLibraryDirs, *self.fSiteDirs]
-        self.python_path_locs = [location.CreateFromFilename(folder) for folder in folders]
+        self._fInterpreterSiteDirs = said["site"]
+        self._fUsesEnvironment = python is None
+        environment = self._FindEnvironment()
+        if environment and environment.GetVersion() not in (None, self.version_triple[:2]):
+            self.version_triple = (*environment.GetVersion(), 0)
+        self.fOwnDirs = self.fSiteDirs = None
+        self.FindImportPath()
+
+    def _FindEnvironment(self):
+        return environments.FindEnvironment(self.fProjectDir) if self._fUsesEnvironment else None
+
+    def FindImportPath(self):
+        """Also while the project is open: src/ and the environment may come and go. Whether it has changed."""
+        before = self.fOwnDirs, self.fSiteDirs
+        sources = os.path.join(self.fProjectDir, "src")
+        has_sources = os.path.isdir(sources) and not os.path.exists(os.path.join(sources, "__init__.py"))
+        self.fOwnDirs = list(dict.fromkeys([self.fProjectDir, *self.fPythonPathDirs, *[sources] * has_sources]))
+        environment = self._FindEnvironment()
+        site_dirs = environment.FindSiteDirs() if environment else self._fInterpreterSiteDirs
+        self.fSiteDirs = list(dict.fromkeys(map(os.path.realpath, site_dirs)))
+        return before != (self.fOwnDirs, self.fSiteDirs)
+
+    @property
+    def python_path_locs(self):
+        return [location.CreateFromFilename(folder) for folder in (*self.fOwnDirs, *self.fLibraryDirs, *self.fSiteDirs)]
 
 
 def _ExistingFolder(path):

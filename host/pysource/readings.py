@@ -24,8 +24,6 @@ class CReadings:
         self._fTold = None  # the stamp that these rows were last given
         own_folders = mgr.fPyConfig.fProjectDir, *mgr.fPyConfig.fPythonPathDirs
         self.fOwnFolders = [location.CreateFromFilename(path) for path in own_folders]
-        site_urls = [location.CreateFromFilename(path).fUrl for path in mgr.fPyConfig.fSiteDirs]
-        self._fSiteUrls = [url for url in site_urls if not self._IsOwn(location.CreateFromUrl(url + "/"))]
 
     def NoteRead(self, reader, times, imports, whole_file):
         """Derived scans of this file have read others, when they were of these times, and followed imports of these names.
@@ -131,8 +129,10 @@ class CReadings:
         def Holds(file, time):  # own files may lie there, too, and owe their readers by themselves
             return self._IsOwn(loc := self._fVault.GetLoc(file)) or time == self._GetVersion(loc)
 
+        site_urls = [location.CreateFromFilename(path).fUrl for path in self._fMgr.fPyConfig.fSiteDirs]
+        installed = [url for url in site_urls if not self._IsOwn(location.CreateFromUrl(url + "/"))]
         misled = set()
-        for own, read in itertools.product(self.fOwnFolders, [kImports, *self._fSiteUrls]):
+        for own, read in itertools.product(self.fOwnFolders, [kImports, *installed]):
             rows = self._fVault.Execute(  # without the plus each own file would be looked up for each that was read
                 """SELECT file, reader, time FROM file CROSS JOIN reading ON file = id WHERE url BETWEEN ? AND ?
                    AND time IS NOT NULL AND +reader IN (SELECT id FROM file WHERE url BETWEEN ? AND ?)""",

@@ -29,7 +29,8 @@ class CWorkspace:
     folder       the project; first on the import path
     database     path of the analysis database; None: one in the user's cache; ":memory:": nothing is kept
     python_path  more folders to import from, after the project and before the interpreter's own
-    python       the interpreter whose version, standard library and installed packages count; None: the running one
+    python       the interpreter whose version, standard library and installed packages count; None: the running one, but for
+                 the version and packages of the environment that is active or lies in the project
     helper       whether whole-file scans go to a second process
     """
 
@@ -274,7 +275,8 @@ class CWorkspace:
         factory, vault = self.fManager.fAnalysisFactory, self.fManager.fFactVault
         vault.NoticeOthers()
         vault.fMissesModules &= new_file is not None
-        if came_or_went := factory.RelistFolders(new_file):
+        came_or_went, has_new_path = factory.RelistFolders(new_file), factory.fPyConfig.FindImportPath()
+        if came_or_went or has_new_path:
             factory.ForgetAnswers()
             self.fManager.fDeduceCore.ClearAllCaches()  # it remembers imports that led nowhere, and doesn't listen
             factory.AnnounceImportResolution()
@@ -282,10 +284,10 @@ class CWorkspace:
         if not self._fWasScanned:
             return
         new = sorted(set(self._GetProjectFiles()).difference(before))
-        if new or came_or_went:
+        if new or came_or_went or has_new_path:
             self._fRescans.QueueWhole(new)
             self._fRescans.NoteModules(came_or_went)  # which tells all who looked for the project's own
-            if not all(map(factory.IsOwnFile, came_or_went)):
+            if has_new_path or any(map(factory.IsSitePackagesModule, came_or_went)):
                 self._fRescans.QueueMisled()
 
     def _NoticeChangedFiles(self, locations):

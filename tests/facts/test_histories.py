@@ -229,6 +229,31 @@ def test_callers_teach_their_neighbour_once_their_folder_is_a_project_of_its_own
         assert w.Resolve("lib.py", 2, "a") == INT
 
 
+@pytest.mark.parametrize("is_open", [False, True], ids=["closed", "open"])
+def test_an_import_and_its_calls_go_over_to_each_better_place_that_comes_and_back(
+        open_workspace, tmp_path, tmp_path_factory, is_open):
+    places = "app/lib.py", "app/jobs/lib.py", ".venv", "src", "lib.py"
+    files = *places[:2], ".venv/lib/python3/site-packages/lib.py", "src/lib.py", "lib.py"
+    types = "int", "str", "float", "bytes", "int"
+    w = open_workspace({"app/jobs/run.py": "import lib\nlib.f(1)\nlib.v\n", ".venv/pyvenv.cfg": "",
+                        **{file: f"{CALLEE}v: {kind}\n" for file, kind in zip(files, types)}})
+    best, away = 4, tmp_path_factory.mktemp("away")
+    for next_best in 4, 3, 2, 1, 0, 1, 2, 3, 4:
+        if next_best < best:
+            (tmp_path / places[best]).rename(away / str(best))
+        elif next_best > best:
+            (away / str(next_best)).rename(tmp_path / places[next_best])
+        best = next_best
+        if is_open:
+            w.Refresh()
+            w.Settle()
+        else:
+            w = open_workspace()
+        taught = [file for file in files[:best + 1] if w.Resolve(file, 2, "a")]
+        assert (w.Resolve("app/jobs/run.py", 3, "lib.v"), taught) == (
+            [("instance", "builtins", types[best])], [] if best == 2 else [files[best]])
+
+
 @pytest.mark.parametrize("folder, taught", [("src", INT), ("env/src/other", [])])
 def test_callers_teach_a_project_that_is_installed_in_place_but_not_its_environment(
         open_workspace, tmp_path, install_at, folder, taught):

@@ -1,5 +1,6 @@
 """Which files an import leads to, and what the analysis is given as their text."""
 import os
+import sys
 import time
 
 import pytest
@@ -12,6 +13,7 @@ FILES = """
     project/typed.py project/typed.pyi project/only.pyi project/fast.cpython-314-x86_64-linux-gnu.so project/space/a.py
     project/pkg/__init__.py project/pkg/sub.py project/pkg/deep/__init__.py project/pkg/not-a-name.py project/pkg/__pycache__/x.py
     project/env/pyvenv.cfg project/env/lib/site-packages/installed.py
+    project/scripts/helpers.py project/scripts/daily/report.py project/src/shop/stock.py project/src/pkg/x.py
     more/space/b.py more/lib/__init__.py more/lib/part.py more/lib-stubs/__init__.pyi more/lib-stubs/part.pyi more/typed.py
 """
 
@@ -67,6 +69,12 @@ def places(top, factory):
     (".", "more/lib-stubs", "more/lib/__init__.py more/lib-stubs/__init__.pyi"),
     ("..sub", "project/pkg/deep", "project/pkg/sub.py"),
     ("sub", "project/pkg", ""),
+    ("helpers", "project/scripts", "project/scripts/helpers.py"),
+    ("daily.report", "project/scripts/daily", "project/scripts/daily/report.py"),
+    ("helpers", "project/scripts/daily", "project/scripts/helpers.py"),
+    ("helpers", "project", ""),
+    ("shop.stock", "project/scripts", "project/src/shop/stock.py"),
+    (".stock", "project/src/shop", "project/src/shop/stock.py"),
     (".sub", None, ""),
 ])
 def test_the_files_of_a_name(factory, places, name, folder, files):
@@ -75,7 +83,28 @@ def test_the_files_of_a_name(factory, places, name, folder, files):
     for loc in found:  # and back
         assert factory.GetPrimaryLocation(loc) is found[0] and loc.DoesResourceExist() and loc.GetLastModificationTime() > 1
         assert factory.GetSecondaryLocations(loc) == (found[1:] if loc is found[0] else [])
-        assert name.startswith(".") or factory.GetImportNameForLocation(loc) == name
+        assert name.startswith(".") or factory.GetImportNameForLocation(loc).removeprefix("scripts.") == name
+
+
+@pytest.mark.parametrize("settings, version, packages", [
+    ("home = /usr/bin\nversion = 3.9.2\n", (3, 9, 0), "3.9 editable"),
+    ("version_info=3.10.1.final.0", (3, 10, 0), "3.10"),
+    ("home = HOME/bin\ninclude-system-site-packages = True\nversion = 3.9.2", (3, 9, 0), "3.9 editable system"),
+    ("version = next\n\xff = =", None, "3.10 3.9 editable"),
+    ("\0", None, "3.10 3.9 editable"),
+])
+def test_the_packages_of_an_environment(tmp_path, monkeypatch, settings, version, packages):
+    folders = {"3.9": "env/lib/python3.9/site-packages", "3.10": "env/lib/python3.10/site-packages", "editable": "other/src",
+               "system": "system/lib/python3/dist-packages"}
+    for folder in folders.values():
+        (tmp_path / folder).mkdir(parents=True)
+    (tmp_path / "env/lib64").symlink_to("lib")
+    (tmp_path / folders["3.9"] / "kit.pth").write_text(f"# why\n\nimport os; os.mkdir('{tmp_path}/run')\n../../../../other/src\n/missing\n")
+    (tmp_path / "env/pyvenv.cfg").write_text(settings.replace("HOME", str(tmp_path / "system")), encoding="latin-1")
+    monkeypatch.setenv("VIRTUAL_ENV", str(tmp_path / "env"))
+    config = pyconfig.CPyConfig(tmp_path)
+    assert config.fSiteDirs == [str(tmp_path / folders[name]) for name in packages.split()]
+    assert config.version_triple == (version or sys.version_info[:3]) and not (tmp_path / "run").exists()
 
 
 def test_typeshed_s_stubs_find_each_other_first_but_not_as_their_own_package(factory, places):

@@ -1,0 +1,51 @@
+"""Virtual environments, whose packages a project imports. Their files are read, and nothing in them is run."""
+import glob
+import os
+import re
+
+from pysource import sourcefiles
+
+
+def FindEnvironment(project):
+    """The active one, or else the project's own; None without one."""
+    for folder in os.environ.get("VIRTUAL_ENV"), os.path.join(project, ".venv"), os.path.join(project, "venv"):
+        if folder and os.path.isfile(os.path.join(folder, "pyvenv.cfg")):
+            return CEnvironment(folder)
+    return None
+
+
+class CEnvironment:
+    def __init__(self, folder):
+        settings = [line.partition("=") for line in _ReadLines(os.path.join(folder, "pyvenv.cfg"))]
+        self._fSettings = {name.strip().lower(): value.strip() for name, _, value in settings}
+        self._fFolder = folder
+
+    def GetVersion(self):
+        """(3, 12) for a Python 3.12.1, whose release changes below an environment; None where it isn't told."""
+        found = re.match(r"(3)\.(\d+)", self._fSettings.get("version") or self._fSettings.get("version_info", ""))
+        return found and tuple(map(int, found.groups()))
+
+    def FindSiteDirs(self):
+        """Where its packages are, in the order of the interpreter's path."""
+        prefixes = [self._fFolder]
+        if self._fSettings.get("include-system-site-packages", "").lower() == "true" and (home := self._fSettings.get("home")):
+            system = os.path.dirname(home)
+            prefixes += os.path.expanduser("~/.local"), os.path.join(system, "local"), system
+        major, minor = self.GetVersion() or (3, "")
+        places = [os.path.join(glob.escape(prefix), "lib*", name, "*-packages")
+                  for prefix in prefixes for name in (f"py*{major}.{minor}*", "python3")]
+        return [path for place in places for site in sorted(glob.glob(place)) for path in (site, *_FindAddedDirs(site))]
+
+
+def _FindAddedDirs(site):
+    """Those that lines of its .pth files name, such as a project's that is installed in place. Other lines are code."""
+    lines = [line.rstrip() for file in sorted(glob.glob(os.path.join(glob.escape(site), "*.pth"))) for line in _ReadLines(file)]
+    added = [os.path.join(site, line) for line in lines if line and not line.startswith(("#", "import ", "import\t"))]
+    return filter(os.path.isdir, added)
+
+
+def _ReadLines(file):
+    try:
+        return sourcefiles.ReadSource(file).split("\n")
+    except (OSError, ValueError):
+        return []
