@@ -1,9 +1,11 @@
 """What the tracer does for a debugged program. Run by test_tracer.py under each interpreter; each case has a process of
 its own. Says "all held", or which case failed and how."""
 from __future__ import print_function
+import bdb
 import ctypes
 import functools
 import gc
+import inspect
 import logging
 import os
 import shutil
@@ -179,7 +181,10 @@ def steps():
         # What needn't wait is stepped over at once. The line of a loop stops once more at its end.
         (READY, 8, [OVER] * 4, ["line main:8", "line main:9", "line main:9", "line main:10", "return main:10"]),
         (READY, 12, [OVER] * 2, ["line use:12", "line use:13", "line use:14"]),
-    ] * (VERSION >= (3, 6)):
+    ] * (VERSION >= (3, 6)) + [
+        # There is no room for the tracer's calls above this limit.
+        ("import sys\nsys.setrecursionlimit(2 ** 31 - 1)\na = 1\n", 3, [], ["line <module>:3"]),
+    ]:
         same(Debugged(text, line, steps=steps).run(), expected, "%s %s" % (line, steps))
 
 
@@ -378,6 +383,132 @@ def ends_of_loops():
     from debugserver import CatchInfo
     debugged.tracer.set_exc_catch_info_list([CatchInfo("main", "*")])
     same(debugged.run(), [])
+
+
+# --- programs that trace themselves
+
+WATCHED = """import bdb
+class Watch(bdb.Bdb):
+    def user_line(self, frame):
+        if frame.f_code.co_filename == __file__:
+            lines.append(frame.f_lineno)
+def numbers():
+    yield 1
+    a = 2
+    yield a
+def work():
+    generator, watch = numbers(), Watch()
+    for i in 1, 2:
+        next(generator)
+        watch.set_trace()
+        meanwhile()
+        a = 1
+    next(generator, 0)
+    watch.set_continue()
+def stop():
+    a = 1
+lines = []
+"""
+
+
+@case
+def lines_of_the_programs_own_tracer():
+    """All come, whatever ran before it began, and whatever happens in the debugger meanwhile."""
+    debugged = Debugged(WATCHED, 20)
+    plain = debugged.load(meanwhile=int)
+    plain["work"]()
+    for idle in 0, 1:
+        debugged.tracer.set_use_idle_thread(idle)
+        debugged.tracer.start_trace()
+        names = debugged.load()
+
+        def others():
+            debugged.server.set_break("/elsewhere.py", 1)
+            names["stop"]()
+
+        def meanwhile():
+            thread = threading.Thread(target=others)
+            thread.start()
+            thread.join()
+        names["meanwhile"] = meanwhile
+        names["work"]()
+        debugged.tracer.stop_trace()
+        same(names["lines"], plain["lines"], idle)
+    same(debugged.seen, ["line stop:20"] * 4)
+
+
+@case
+def stops_in_a_program_that_traces_itself():
+    """It goes on with that, unless the user steps from there: then the tracer takes over, as bdb would. What limits a
+    test's time asks at a stop whether that is bdb's."""
+    debugged, lines, modules = Debugged("def work(stop):\n    stop()\n    a = 1\n    return a\n"), [], []
+    tracer = debugged.tracer
+
+    def own(frame, event, argument):
+        if event == "line" and frame.f_code.co_name == "work":
+            lines.append(frame.f_lineno)
+        return own
+    for idle in 0, 1:
+        tracer.set_use_idle_thread(idle)
+        for steps, stops, traced in [
+            ([lambda frame: modules.append(inspect.getmodule(sys.gettrace()))], [2], [2, 3, 4]),
+            ([lambda frame: tracer.stop_trace()], [2], [2, 3, 4]),
+            ([OVER, OVER], [2, 3, 4], [2]),
+        ]:
+            debugged.seen[:], debugged.steps, lines[:] = [], steps, []
+            tracer.start_trace()
+            work = debugged.load()["work"]
+            sys.settrace(own)
+            work(tracer.breakpointhook)
+            sys.settrace(own)
+            tracer.stop_trace()
+            left = sys.gettrace()
+            sys.settrace(None)
+            same((debugged.seen, lines, left), (["line work:%d" % line for line in stops], traced, own))
+    same(modules, [bdb, bdb])
+
+
+@case
+def the_end_of_tracing():
+    """It leaves the program's own tracer, and no other thread: the next event there ends it where nothing else can."""
+    debugged, tracers, over = Debugged("def leaf():\n    pass\n"), [], threading.Event()
+    debugged.tracer.start_trace()
+    leaf = debugged.load()["leaf"]
+
+    def work():
+        while not over.is_set():
+            leaf()
+        tracers.append(sys.gettrace())
+    thread, own = threading.Thread(target=work), lambda *told: None
+    thread.start()
+    sys.settrace(own)
+    debugged.tracer.reset()
+    tracers.append(sys.gettrace())
+    sys.settrace(None)
+    time.sleep(0.1)
+    over.set()
+    thread.join()
+    same(tracers, [own, None])
+
+
+@case
+def returns_of_compiled_code():
+    """What Cython compiled tells that it is left by an exception, but not by which."""
+    debugged = Debugged("def work():\n    a = 1\n", 2)
+    debugged.tracer.start_trace()
+    work, dispatch = debugged.load()["work"], sys.gettrace()
+    get_fields = ctypes.pythonapi.PyThreadState_Get
+    get_fields.restype = ctypes.POINTER(ctypes.c_void_p)
+    fields = get_fields()
+    function = fields[next(i for i in range(200) if fields[i] == id(dispatch)) - 2]
+    call = ctypes.PYFUNCTYPE(ctypes.c_int, ctypes.py_object, ctypes.py_object, ctypes.c_int, ctypes.c_void_p)(function)
+    first = sys._getframe()
+    while first.f_back:
+        first = first.f_back
+    call(dispatch, first, 3, None)
+    work()
+    debugged.tracer.stop_trace()
+    same(debugged.seen, ["line work:2"])
 
 
 # --- the program sees no difference

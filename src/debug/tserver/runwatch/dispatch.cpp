@@ -243,6 +243,8 @@ static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObje
 
 [[gnu::noinline]] static int dispatch_event(PyFrameObject* frame, int event, PyObject* arg) {
   if (in_unconfirmed_fork()) return 0;
+  // What yields may go on while the program traces itself.
+  if (event == PyTrace_RETURN && gSelf.idle_thread.use_idle_thread) switch_frame_trace_lines(frame, true);
   bool idle_call_due = time_for_idle_call(true);
   if (!idle_call_due && nothing_waits() && !gSelf.exceptions.frame_exc_info && is_quiet(frame, event, arg)) return 0;
 
@@ -253,6 +255,8 @@ static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObje
     do {  // a thread that waited while the tracing began anew stops for the new one
       tThreadData* thread = find_current_thread_data(&gSelf.threads);
       if (!thread) {
+        SavedError saved;
+        if (!gSelf.tracing) remove_tracer_from_thread(py.PyThreadState_Get());
         result = 0;
         break;
       }
@@ -300,8 +304,7 @@ PyObject* _tracer_trace_dispatch(PyObject*, PyObject* args) {
     if (result != 0) return py.PyErr_Occurred() ? nullptr : NewNone();
     // The interpreter called this through its own trace function for Python ones. From now on it calls ours directly.
     PyThreadState* tstate = py.PyThreadState_Get();
-    if (borrow_thread_state_traceobj(tstate) == gSelf.trace_dispatch)
-      set_thread_state_trace_cfunc(tstate, c_dispatch, gSelf.trace_dispatch);
+    if (is_traced_by_us(tstate)) set_thread_state_trace_cfunc(tstate, c_dispatch, gSelf.trace_dispatch);
   }
   return NewRef(gSelf.trace_dispatch);
 }
@@ -309,8 +312,10 @@ PyObject* _tracer_trace_dispatch(PyObject*, PyObject* args) {
 int tracer_break_at_current_line(bool take_mutex) {
   PyThreadState* tstate = py.PyThreadState_Get();
   if (in_unconfirmed_fork()) return 0;
-  if (!borrow_thread_state_traceobj(tstate) && gSelf.tracing && get_thread_state_tracing(tstate) == 0)
-    trace_untraced_thread(tstate);
+  auto own_function = FieldAt<Py_tracefunc>(tstate, py.tstate_offsets.c_tracefunc);
+  Owned own_tracer = Owned::Share(borrow_thread_state_traceobj(tstate));
+  bool replaced = !is_traced_by_us(tstate) && gSelf.tracing && get_thread_state_tracing(tstate) == 0 &&
+                  trace_untraced_thread(tstate) && own_tracer;
   tThreadData* thread = get_current_thread_data(&gSelf.threads);
   if (!thread) return -1;
   ThreadInUse in_use(thread);
@@ -322,6 +327,10 @@ int tracer_break_at_current_line(bool take_mutex) {
     ReplaceRef(thread->curr_frame, frame);
     result = call_server(gSelf.line_cb, frame) ? 0 : -1;
     ReplaceRef(thread->curr_frame, outer_frame);
+    if (replaced && !thread->stop_frame) {  // the program traces itself, and the user doesn't want to step
+      switch_on_all_lines(frame);
+      set_thread_state_trace_cfunc(tstate, own_function, own_tracer);
+    }
   }
   if (take_mutex) release_dbgserver_mutex(thread);
   return result;

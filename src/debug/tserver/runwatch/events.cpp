@@ -53,6 +53,12 @@ bool is_module_toplevel_frame(PyFrameObject* frame) {
   return globals && globals == locals;
 }
 
+// Whether the program may begin here to trace itself in frames that run, as bdb does.
+static bool names_f_trace(PyCodeObject* code) {
+  Owned names(py.PyObject_GetAttrString(code, "co_names")), f_trace(c_string_to_pystring("f_trace"));
+  return names && f_trace && py.PySequence_Contains(names, f_trace) > 0;
+}
+
 int dispatch_call_without_mutex(tDispatchCtx* ctx) {
   tThreadData* thread = ctx->thread;
   PyFrameObject* frame = ctx->frame;
@@ -64,6 +70,7 @@ int dispatch_call_without_mutex(tDispatchCtx* ctx) {
 
   name_thread_after_call(thread, frame);
   bool toplevel = !entry->is_known_function && is_module_toplevel_frame(frame);
+  bool sets_f_trace = !entry->is_known_function && names_f_trace(code);
   DPRINTF(kLogCore, "in call: name = %s, filename = %s, lineno = %zd, is module toplevel = %d, thread = %ld\n",
           dprint_check_pystr(Owned(get_code_name(code))), dprint_check_str(entry->pathname), get_code_firstlineno(code),
           int(toplevel), long(thread->thread_id));
@@ -74,7 +81,7 @@ int dispatch_call_without_mutex(tDispatchCtx* ctx) {
     }
   } else {
     __tracer_get_full_path(&gSelf.code_objects, frame);
-    entry->is_known_function = true;
+    entry->is_known_function = !sets_f_trace;
   }
   if (thread->bot_frame == py.Py_None) {
     ReplaceRef(thread->bot_frame, frame);
@@ -87,8 +94,10 @@ int dispatch_call_without_mutex(tDispatchCtx* ctx) {
     if (!dispatch_ctx_acquire_mutex(ctx)) return kHandled;
     if (!call_for_stop(ctx, gSelf.line_cb)) return kFailure;
   }
-  if (borrow_thread_state_traceobj(py.PyThreadState_Get()) != gSelf.trace_dispatch) return kHandled;
-  return update_f_trace(frame, thread);
+  if (!is_traced_by_us(py.PyThreadState_Get())) return kHandled;
+  int result = update_f_trace(frame, thread);
+  if (sets_f_trace) switch_on_all_lines(frame);
+  return result;
 }
 
 // --- lines
@@ -181,7 +190,8 @@ static Owned unreported_exception(tDispatchCtx* ctx) {
   if (PyObject* info = find_frame_exc_info(&gSelf.exceptions, ctx->frame, &reported))
     return reported ? Owned() : Owned::Share(info);
   // With a block stack (before 3.11) what isn't remembered is not to be reported. Else its event was missed.
-  if (get_frame_iblock(ctx->frame) >= 0) return Owned();
+  // Code that Cython compiled with line tracing tells that it ends, but not by what.
+  if (get_frame_iblock(ctx->frame) >= 0 || !py.PyErr_Occurred()) return Owned();
   PyObject* parts[3] = {};
   py.PyErr_Fetch(&parts[0], &parts[1], &parts[2]);
   Owned info(py.PyTuple_New(3));

@@ -48,7 +48,8 @@ void find_frame_fields() {
 }
 
 void switch_frame_trace(PyFrameObject* frame, bool on) {
-  if (has_frame_trace(frame) == on) return;
+  PyObject* present = frame_trace(frame);
+  if (on ? present != nullptr : present != gSelf.trace_dispatch) return;
   DPRINTF(kLogCore, "Setting f_trace in frame %p to %p -- %s\n", frame, on ? gSelf.trace_dispatch : nullptr,
           get_dprintf_frame_str1(frame));
   set_frame_trace(frame, on ? gSelf.trace_dispatch : nullptr);
@@ -60,6 +61,11 @@ void switch_frame_trace_lines(PyFrameObject* frame, bool on) {
   } else if (set_frame_trace_lines(frame, on) != 0) {
     py.PyErr_Clear();
   }
+}
+
+void switch_on_all_lines(PyFrameObject* innermost) {
+  for (Owned frame = Owned::Share(innermost); frame; frame = Owned(get_frame_back(frame)))
+    switch_frame_trace_lines(frame, true);
 }
 
 // --- the rule
@@ -76,6 +82,7 @@ int update_f_trace(PyFrameObject* frame, tThreadData* thread) {
     wanted = any_bps || in_sub_language(thread, frame);
   }
   switch_frame_trace(frame, wanted);
+  if (!is_traced_by_us(thread->tstate)) return 0;
   bool must_wait = gSelf.mutex_thread_id != kNobody && !dbgserver_mutex_held(thread);
   switch_frame_trace_lines(frame, wanted || must_wait || !gSelf.idle_thread.use_idle_thread);
   return 0;
@@ -130,7 +137,7 @@ void update_trace_lines_in_other_leaf_frames() {
   PyThreadState* own = py.PyThreadState_Get();
   PyThreadState* tstate = newest_thread_state(borrow_thread_state_interp(own));
   for (; tstate; tstate = py.PyThreadState_Next(tstate)) {  // none ends meanwhile, since no code runs
-    Owned frame(tstate == own ? nullptr : get_thread_state_frame(tstate));
+    Owned frame(tstate == own || !is_traced_by_us(tstate) ? nullptr : get_thread_state_frame(tstate));
     if (is_frame(frame)) switch_frame_trace_lines(frame, must_wait || has_frame_trace(frame));
   }
 }
@@ -162,7 +169,7 @@ void remove_tracer_from_frames(PyThreadState* tstate) {
   }
   for (Owned frame(get_thread_state_frame(tstate)); frame; frame = Owned(get_frame_back(frame))) {
     if (!is_frame(frame)) continue;
-    if (borrow_frame_trace(frame) == gSelf.trace_dispatch) switch_frame_trace(frame, false);
+    switch_frame_trace(frame, false);
     if (is_frame_trace_lines_supported()) switch_frame_trace_lines(frame, true);
   }
 }

@@ -29,15 +29,14 @@ bool trace_untraced_thread(PyThreadState* tstate) {
   }
   ThreadInUse in_use(thread);
   if (!__should_debug_thread(thread)) return false;
-  if (!runs_greenlet(thread)) {  // which may stand in for a thread
-    {
-      // It may hold the last frame of a thread that ended. What dies with that must not stop this one.
-      TracingSuspended suspended(tstate);
-      reinit_thread_data_for_tstate(thread, tstate);
-    }
-    install_tracer_into_frames(tstate);
+  bool may_be_new = !runs_greenlet(thread);  // which may stand in for a thread
+  if (may_be_new) {
+    // It may hold the last frame of a thread that ended. What dies with that must not stop this one.
+    TracingSuspended suspended(tstate);
+    reinit_thread_data_for_tstate(thread, tstate);
   }
   install_trace_function(tstate);
+  if (may_be_new) install_tracer_into_frames(tstate);
   return true;
 }
 
@@ -74,7 +73,10 @@ static void trace_threads_since(uint64_t last) {
 
 // A thread whose trace function can't be reached from here takes it out itself at its next event.
 void remove_tracer_from_all_threads() {
-  if (PythonAtLeast(3, 12)) py.PyEval_SetTraceAllThreads(nullptr, nullptr);
+  bool all_ours = true;  // else the program traces itself somewhere, and goes on with that
+  for (ThreadStates threads; PyThreadState* tstate = threads.Next();)
+    all_ours &= is_traced_by_us(tstate) || !borrow_thread_state_traceobj(tstate);
+  if (PythonAtLeast(3, 12) && all_ours) py.PyEval_SetTraceAllThreads(nullptr, nullptr);
   ThreadStates threads;
   while (PyThreadState* tstate = threads.Next()) {
     if (is_installed(tstate)) set_thread_state_trace_cfunc(tstate, nullptr, nullptr);
