@@ -33,7 +33,7 @@ def vexa(tmp_path_factory):
     (f"records {SHOP}", "decimal 2 set, import decimal; 6 read"),
     (f"facts {SHOP}", "an instance of Shop"),
     ("scan examples", "files in"),
-    (f"infer {SHOP} 54 items[0]", "instance Item in shop"),
+    (f"infer {SHOP} 54 items[0]", "instance Item in examples.shop"),
     (f"infer {SHOP} 47 shop --why", "Begin sub step"),
     (f"complete {SHOP} 47 shop.sold[0].de", "describe"),
     ("search examples sell", "sell Shop shop.py"),
@@ -43,6 +43,19 @@ def test_a_command_shows_its_stage(vexa, command, row):
     done = vexa(command)
     complaints = [said for said in done.stderr.splitlines() if "time ran out" not in said]  # a scan's slice may end anywhere
     assert (done.returncode, complaints) == (0, []) and row in " ".join(done.stdout.split())
+
+
+def test_a_question_opens_the_repository_and_scans_what_lies_around_the_file(vexa, tmp_path):
+    for name, text in {
+        "pyproject.toml": "", "backend/app/__init__.py": "", "backend/app/items.py": "import kit\ndef take(a):\n    a, kit.Part\n",
+        "backend/tests/test_items.py": "from app.items import take\ntake(1)\n",
+        "elsewhere/run.py": "from backend.app.items import take\ntake('s')\n",
+        ".venv/pyvenv.cfg": "", ".venv/lib/python3/site-packages/kit.py": "class Part: pass\n",
+    }.items():
+        (tmp_path / name).parent.mkdir(parents=True, exist_ok=True)
+        (tmp_path / name).write_text(text)
+    said = [vexa(f"infer {tmp_path}/backend/app/items.py 3 {asked}").stdout.split() for asked in ("a", "kit.Part")]
+    assert said == [["instance", "int", "in", "builtins"], ["class", "Part", "in", "kit"]]
 
 
 def test_a_stop_shows_its_line_and_variables(vexa, tmp_path):

@@ -40,8 +40,8 @@ class CAnalysisFactory(CDestroyable):
     def AnnounceImportResolution(self):
         self.emit("import-resolution-changed", self)
 
-    def GetProjectFiles(self):
-        return _Locations(self._fListings.FindSources(self.fPyConfig.fProjectDir))
+    def GetProjectFiles(self, folder=None):
+        return _Locations(self._fListings.FindSources(folder or self.fPyConfig.fProjectDir))
 
     # ---- imports
 

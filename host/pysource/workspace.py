@@ -43,7 +43,8 @@ class CWorkspace:
         self._fFolder = py_config.fProjectDir
         self._fAliases = {os.path.abspath(given): real for given, real in zip(
             [folder, *python_path], [py_config.fProjectDir, *py_config.fPythonPathDirs]) if os.path.abspath(given) != real}
-        self._fProjectFiles = None  # listed when they are first needed
+        self._fScannedDir = self._fFolder
+        self._fProjectFiles = None  # those in there, listed when they are first needed
         self._fWasScanned = False
         self._fEdited = None  # the analysis object that holds the line being edited
         self._fRescans = rescans.CRescans(self.fManager)
@@ -94,13 +95,14 @@ class CWorkspace:
 
     def _GetProjectFiles(self):
         if self._fProjectFiles is None:
-            self._fProjectFiles = self.fManager.fAnalysisFactory.GetProjectFiles()
+            self._fProjectFiles = self.fManager.fAnalysisFactory.GetProjectFiles(self._fScannedDir)
         return self._fProjectFiles
 
     # ---- the main loop
 
-    def Scan(self):
-        """Queues every Python file of the project, and the builtins and typing."""
+    def Scan(self, folder=""):
+        """Queues every Python file of the project, or of only a folder in it, and the builtins and typing."""
+        self._fScannedDir = self.Location(folder).fFilename
         self.Refresh()
         if gone := self.fManager.fFactVault.FindGone():  # while the project was closed
             self._fRescans.NoteModules(gone)

@@ -1,6 +1,7 @@
 """What the commands share. Bad input raises OSError or ValueError, which the user sees as one line."""
 import contextlib
 import os
+import pathlib
 import sys
 
 from pysource import sourcefiles, stmtspan
@@ -29,25 +30,28 @@ def open_folder(folder):
 
 @contextlib.contextmanager
 def open_project_of(file):
-    """The settled workspace of the folder above the file's outermost package, and the file's path in it."""
+    """The settled workspace of the repository that the file lies in, and the file's path.
+
+    Only the folder above the file's outermost package is scanned, for calls to it: the rest may be large. Where there is no
+    repository, that folder is the project.
+    """
     from pysource import utils
     sourcefiles.ReadSource(file)  # says what is wrong with it before anything is scanned
-    path = os.path.abspath(file)
-    folder = os.path.dirname(path)
-    while is_package(folder) and folder != os.path.dirname(folder):
-        folder = os.path.dirname(folder)
-    with open_folder(folder) as workspace:
+    path = pathlib.Path(os.path.abspath(file))
+    top = next((folder for folder in path.parents if not has_any(folder, "__init__.py", "__init__.pyi")), path.parent)
+    repository = next((folder for folder in (top, *top.parents) if has_any(folder, ".git", "pyproject.toml", "setup.py")), top)
+    with open_folder(repository) as workspace:
         if not utils.IsPythonSource(workspace.Location(path)):
             raise ValueError(f"Not a Python file: {file!r}")
-        scan(workspace)
+        scan(workspace, top)
         yield workspace, path
 
 
-def is_package(folder):
-    return any(os.path.isfile(os.path.join(folder, name)) for name in ("__init__.py", "__init__.pyi"))
+def has_any(folder, *names):
+    return any((folder / name).exists() for name in names)
 
 
-def scan(workspace):
+def scan(workspace, folder=""):
     """Scans and settles, with a line of progress on a terminal. Gives the number of files looked at."""
     queue, seen = workspace.fManager.fSweepPlanner._fScanQueue, set()
 
@@ -55,7 +59,7 @@ def scan(workspace):
         seen.update(locations)
 
     queue.connect("locations-added", note_queued)
-    workspace.Scan()
+    workspace.Scan(folder)
     if sys.stderr.isatty():
         while workspace.Step():
             queued = set(queue.GetAllLocations())
