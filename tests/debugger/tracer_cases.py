@@ -579,6 +579,53 @@ def deep_recursion():
     debugged.tracer.stop_trace()
 
 
+@case
+def beside_another_evaluation_of_frames():
+    """A library that compiles functions has its own while such a one runs, and then puts back what it found."""
+    if not (3, 9) <= VERSION <= (3, 11):
+        return
+    api, pointer = ctypes.pythonapi, ctypes.c_void_p
+    function = ctypes.PYFUNCTYPE(pointer, pointer, pointer, ctypes.c_int)
+    api.PyInterpreterState_Get.restype = api._PyInterpreterState_GetEvalFrameFunc.restype = pointer
+    interpreter = pointer(api.PyInterpreterState_Get())
+    own = api._PyInterpreterState_GetEvalFrameFunc(interpreter)
+    before = functools.partial(int)         # needs no frame to be called
+    theirs = function(before)
+
+    def enter():
+        found = api._PyInterpreterState_GetEvalFrameFunc(interpreter)
+        if found != ctypes.cast(theirs, pointer).value:
+            before.__setstate__((function(found), (), {}, {"found": found}))
+            api._PyInterpreterState_SetEvalFrameFunc(interpreter, theirs)
+
+    def leave():
+        api._PyInterpreterState_SetEvalFrameFunc(interpreter, pointer(before.found))
+        before.__setstate__((function(own), (), {}, {}))
+
+    def deep(n=2000):                       # in 3.11 ours is away then
+        return deep(n - 1) if n else enter()
+
+    def run(steps):
+        for step in steps:
+            step()
+    sys.setrecursionlimit(3000)
+    threading.stack_size(1 << 22)
+    debugged = Debugged("def work():\n    a = 1\n")
+    tracer, work = debugged.tracer, debugged.load()["work"]
+    detach = [tracer.stop_trace, tracer.reset]
+    for steps in [deep, enter, leave], [enter] + detach + [leave], detach + [enter, tracer.start_trace, enter, leave]:
+        tracer.start_trace()
+        thread = threading.Thread(target=run, args=(steps,))
+        thread.start()
+        thread.join()
+        tracer.start_trace()
+        debugged.server.set_break(debugged.path, 2)
+        start_new_thread(work, ())          # nobody but our function tells of it
+        assert until(lambda: debugged.seen), steps
+        del debugged.seen[:]
+    tracer.stop_trace()
+
+
 DEEP = "def deep(n):\n    try:\n        return deep(n + 1)\n    except RuntimeError:\n        return n\ndeep(0)\n"
 
 

@@ -102,17 +102,31 @@ static void before_outermost_frame(PyThreadState* tstate) {
 
 static bool is_outermost(PyFrameObject* frame) { return !FieldAt<PyFrameObject*>(frame, py.frame_offsets.back); }
 
-// Each forwards to the function it replaced, which must be known before anything lets another thread remove the hook.
+template <typename Function>
+static Function own_function() {  // of the interpreter
+  return reinterpret_cast<Function>(py._PyEval_EvalFrameDefault);
+}
+
+// A hook forwards to the function it replaced. But other libraries come and go with functions of their own, and put back
+// what they found: that may be our hook after we removed it, and one that ours replaced may now be on top and call ours.
+template <typename Function>
+static Function next_function(Function& replaced, Function (*top)()) {
+  auto own = own_function<Function>();
+  if (replaced != own && (!replaced || replaced == top())) replaced = own;
+  return replaced;
+}
+
+// What is next must be known before anything lets another thread remove the hook.
 static PyObject* vexadb_eval_frame_no_thread_state(PyFrameObject* frame, int throw_flag) {
-  auto replaced = gSelf.saved_eval_frame_no_tstate;
+  auto next = next_function(gSelf.saved_eval_frame_no_tstate, XPy_GetEvalFrameFunctionNoThreadState);
   if (is_outermost(frame)) before_outermost_frame(py.PyThreadState_Get());
-  return replaced(frame, throw_flag);
+  return next(frame, throw_flag);
 }
 
 static PyObject* vexadb_eval_frame_with_thread_state(PyThreadState* tstate, PyFrameObject* frame, int throw_flag) {
-  auto replaced = gSelf.saved_eval_frame_with_tstate;
+  auto next = next_function(gSelf.saved_eval_frame_with_tstate, XPy_GetEvalFrameFunctionWithThreadState);
   if (is_outermost(frame)) before_outermost_frame(tstate);
-  return replaced(tstate, frame, throw_flag);
+  return next(tstate, frame, throw_flag);
 }
 
 // In 3.11 calls take C stack only while there is a hook. So that programs can recurse as far as without us, the hook is
@@ -135,17 +149,17 @@ static uintptr_t find_deep_end() {
 
 static PyObject* vexadb_eval_frame_py_interpreter_frame(PyThreadState*, _PyInterpreterFrame*, int);
 
-[[gnu::noinline]] static PyObject* eval_deep_frame(PyThreadState* tstate, _PyInterpreterFrame* frame, int throw_flag) {
-  auto replaced = gSelf.saved_eval_frame_interp_frame;
+[[gnu::noinline]] static PyObject* eval_deep_frame(PyThreadState* tstate, _PyInterpreterFrame* frame, int throw_flag,
+                                                   _PyFrameEvalFunctionPyInterpreterFrame next) {
   if (sDeepEnd == UINTPTR_MAX) sDeepEnd = find_deep_end();
   bool deep = FieldAt<uintptr_t>(tstate, py.tstate_offsets.cframe) < sDeepEnd;
   if (!deep || XPy_GetEvalFrameFunctionPyInterpreterFrame() != vexadb_eval_frame_py_interpreter_frame)
-    return replaced(tstate, frame, throw_flag);
+    return next(tstate, frame, throw_flag);
 
   uint64_t last = newest_thread(tstate);
-  XPy_SetEvalFrameFunctionPyInterpreterFrame(replaced);
+  XPy_SetEvalFrameFunctionPyInterpreterFrame(next);
   gSelf.saved_eval_frame_interp_frame = nullptr;
-  PyObject* result = replaced(tstate, frame, throw_flag);
+  PyObject* result = next(tstate, frame, throw_flag);
   update_eval_frame();
   if (newest_thread(tstate) > last) trace_threads_since(last);
   return result;
@@ -153,58 +167,39 @@ static PyObject* vexadb_eval_frame_py_interpreter_frame(PyThreadState*, _PyInter
 
 static PyObject* vexadb_eval_frame_py_interpreter_frame(PyThreadState* tstate, _PyInterpreterFrame* frame,
                                                         int throw_flag) {
-  auto replaced = gSelf.saved_eval_frame_interp_frame;
+  auto next = next_function(gSelf.saved_eval_frame_interp_frame, XPy_GetEvalFrameFunctionPyInterpreterFrame);
   void* cframe = FieldAt<void*>(tstate, py.tstate_offsets.cframe);
   if (!cframe || !FieldAt<void*>(cframe, py.cframe_offsets.current_frame)) {
     before_outermost_frame(tstate);
   } else if (uintptr_t(cframe) < sDeepEnd) {  // it lies on the stack
-    return eval_deep_frame(tstate, frame, throw_flag);
+    return eval_deep_frame(tstate, frame, throw_flag, next);
   }
-  return replaced(tstate, frame, throw_flag);
+  return next(tstate, frame, throw_flag);
 }
 
-// Puts `hook` in place of `current`, which is kept in `saved`.
+// Ours goes on top of what is there, and is taken away only from there: another's function above it calls it.
 template <typename Function>
-static void install_hook(Function current, Function hook, int (*set)(Function), Function* saved, const char* name) {
-  if (!current || current == hook || *saved) return;
-  *saved = current;  // the hook may run as soon as it is set
-  if (set(hook) == 0) {
-    DPRINTF(kLogCore, "Succeeded to set %s function\n", name);
-  } else {
-    *saved = nullptr;
-    DPRINTF(kLogCore, "Failed to set %s function\n", name);
-  }
-}
-
-template <typename Function>
-static void remove_hook(int (*set)(Function), Function* saved, const char* name) {
-  if (!*saved) return;
-  if (set(*saved) == 0) {
-    *saved = nullptr;
-  } else {
-    DPRINTF(kLogCore, "Failed to reset %s function back to the default\n", name);
+static void update_hook(Function hook, Function (*top)(), int (*set)(Function), Function& replaced) {
+  Function current = top();
+  bool wanted = gSelf.use_eval_frame && gSelf.tracing;
+  if (!current || wanted == (current == hook)) return;
+  if (!wanted) {
+    set(next_function(replaced, top));
+    replaced = nullptr;
+  } else if (!replaced || current == own_function<Function>()) {  // else it is beneath another's
+    replaced = current;  // the hook may run as soon as it is set
+    set(hook);
   }
 }
 
 void update_eval_frame() {
   // Of the three generations the running interpreter has one at most.
-  if (gSelf.use_eval_frame && gSelf.tracing) {
-    install_hook(XPy_GetEvalFrameFunctionWithThreadState(), &vexadb_eval_frame_with_thread_state,
-                 XPy_SetEvalFrameFunctionWithThreadState, &gSelf.saved_eval_frame_with_tstate,
-                 "eval_frame_with_thread_state");
-    install_hook(XPy_GetEvalFrameFunctionNoThreadState(), &vexadb_eval_frame_no_thread_state,
-                 XPy_SetEvalFrameFunctionNoThreadState, &gSelf.saved_eval_frame_no_tstate,
-                 "eval_frame_no_thread_state");
-    install_hook(XPy_GetEvalFrameFunctionPyInterpreterFrame(), &vexadb_eval_frame_py_interpreter_frame,
-                 XPy_SetEvalFrameFunctionPyInterpreterFrame, &gSelf.saved_eval_frame_interp_frame,
-                 "eval_frame_py_interpreter_frame");
-  } else {
-    remove_hook(XPy_SetEvalFrameFunctionWithThreadState, &gSelf.saved_eval_frame_with_tstate,
-                "eval_frame_with_thread_state");
-    remove_hook(XPy_SetEvalFrameFunctionNoThreadState, &gSelf.saved_eval_frame_no_tstate, "eval_frame_no_thread_state");
-    remove_hook(XPy_SetEvalFrameFunctionPyInterpreterFrame, &gSelf.saved_eval_frame_interp_frame,
-                "eval_frame_py_interpreter_frame");
-  }
+  update_hook(&vexadb_eval_frame_with_thread_state, XPy_GetEvalFrameFunctionWithThreadState,
+              XPy_SetEvalFrameFunctionWithThreadState, gSelf.saved_eval_frame_with_tstate);
+  update_hook(&vexadb_eval_frame_no_thread_state, XPy_GetEvalFrameFunctionNoThreadState,
+              XPy_SetEvalFrameFunctionNoThreadState, gSelf.saved_eval_frame_no_tstate);
+  update_hook(&vexadb_eval_frame_py_interpreter_frame, XPy_GetEvalFrameFunctionPyInterpreterFrame,
+              XPy_SetEvalFrameFunctionPyInterpreterFrame, gSelf.saved_eval_frame_interp_frame);
 }
 
 // --- threads that tell of themselves
