@@ -872,6 +872,30 @@ def threads_that_begin_at_a_stop():
 
 
 @case
+def threads_in_the_place_of_others():
+    """One with the address of another that ended has neither its steps nor the server's answer for it. Greenlets, which
+    are loaded here, do go on with the steps of their thread."""
+    debugged = Debugged("def work(kind):\n    begin()\n    run(kind)\n    end()\n    done.append(1)\n"
+                        "def run(kind):\n    a = 1\n")
+    tracer, kinds, stops, done = debugged.tracer, ["stepped"], [], []
+    sys.modules["greenlet"] = types.ModuleType("greenlet")
+    sys.modules["greenlet"].greenlet = type("greenlet", (object,), {})
+    debugged.server.set_break(debugged.path, 7, "kind != 'free'")
+    debugged.then = lambda frame: stops.append(frame.f_locals["kind"]) or "step_into"
+    tracer.set_debug_thread_cb(lambda thread: kinds[-1] != "ignored")
+    tracer.start_trace()
+    work = debugged.load(begin=functools.partial(sys.settrace, tracer.bootstrap_new_thread),
+                         end=functools.partial(sys.settrace, None), done=done)["work"]
+    for kind in ["stepped", "free", "ignored"] * 4:
+        kinds.append(kind)
+        start_new_thread(work, (kind,))
+        assert until(lambda: len(done) == len(kinds) - 1)
+        time.sleep(0.005)
+    tracer.stop_trace()
+    same(set(stops), {"stepped"})
+
+
+@case
 def calls_while_another_thread_forks():
     """The interpreter has the log's lock taken before a fork, and released after it."""
     debugged, over = Debugged("a = 1\n", 1), []

@@ -28,6 +28,7 @@ bool trace_untraced_thread(PyThreadState* tstate) {
     return false;
   }
   ThreadInUse in_use(thread);
+  forget_ended_thread(thread);
   if (!__should_debug_thread(thread)) return false;
   bool may_be_new = !runs_greenlet(thread);  // which may stand in for a thread
   if (may_be_new) {

@@ -69,7 +69,7 @@ static tThreadData* new_thread_data(PyThreadState* tstate) {
 
 void reinit_thread_data_for_tstate(tThreadData* thread, PyThreadState* tstate) {
   ThreadInUse in_use(thread);
-  int should_debug = thread->tstate == tstate ? thread->should_debug : -1;
+  int should_debug = thread->should_debug;
   reset_thread_data(thread);
   thread->thread_id = get_thread_state_thread_id(tstate);
   thread->should_debug = should_debug;
@@ -116,11 +116,27 @@ tThreadData* find_thread_data(tThreadTable* table, PyThreadState* tstate) {
   return entry ? sLastFound = static_cast<tThreadData*>(entry->value) : nullptr;
 }
 
+// Of the calling thread. The interpreter's idents, as the addresses of thread states, are used again.
+static unsigned own_number() {
+  static unsigned last;
+  [[gnu::tls_model("initial-exec")]] static thread_local unsigned number;
+  return number ? number : number = ++last;
+}
+
 // Who holds the debug-server mutex is told by the thread's ident, and that must be this thread's: a record may be left
 // from a thread that ended, or be made before its thread ran.
 static tThreadData* with_own_ident(tThreadData* thread, PyThreadState* tstate) {
-  if (thread) thread->thread_id = get_thread_state_thread_id(tstate);
+  if (!thread) return nullptr;
+  thread->thread_id = get_thread_state_thread_id(tstate);
+  if (!thread->number) thread->number = own_number();
   return thread;
+}
+
+void forget_ended_thread(tThreadData* thread) {
+  if (thread->number == own_number()) return;
+  thread->number = own_number();
+  thread->tracing = 0;
+  thread->should_debug = -1;
 }
 
 tThreadData* find_current_thread_data(tThreadTable* table) {

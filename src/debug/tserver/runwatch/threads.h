@@ -9,6 +9,7 @@ struct tThreadData {
   int tstate_tracer_installed;  // its trace function is installed in the thread state
   PyThreadState* tstate;
   unsigned long thread_id;  // the interpreter's ident of the thread
+  unsigned number;          // tells it from others that had the same thread state and ident; 0: it hasn't run yet
   int should_debug;         // cached answer of the server's thread policy; -1: not asked yet
 
   PyObject* thread_name;         // of its main function; null until it is known
@@ -54,6 +55,7 @@ void forget_threads_lost_in_fork(tThreadTable* table, PyThreadState* survivor);
 // The record is made when missing; null with an error when that fails.
 tThreadData* get_current_thread_data(tThreadTable* table);
 tThreadData* get_other_thread_data(tThreadTable* table, PyThreadState* tstate);
+void forget_ended_thread(tThreadData* thread);  // when the record is left from one before the calling thread
 void reinit_thread_data_for_tstate(tThreadData* thread, PyThreadState* tstate);
 
 // Thread states are named to Python by their address.
