@@ -1180,6 +1180,30 @@ def idle_calls():
 
 
 @case
+def forks_beside_the_idle_thread():
+    """Up to 3.11 a child hangs that is forked while a thread makes its state, so this one makes none as it runs."""
+    if not (3, 9) <= VERSION <= (3, 11):
+        return
+    api, pointer = ctypes.pythonapi, ctypes.c_void_p
+    api.PyInterpreterState_Get.restype = api.PyThreadState_New.restype = pointer
+
+    def count_states():
+        state = pointer(api.PyThreadState_New(pointer(api.PyInterpreterState_Get())))
+        number = api.PyThreadState_GetID(state)
+        api.PyThreadState_Clear(state)
+        api.PyThreadState_Delete(state)
+        return number
+    tracer = Debugged().tracer
+    tracer.set_use_idle_thread(1)
+    tracer.start_trace()
+    before, end = count_states(), time.time() + 1
+    while time.time() < end:
+        len("")
+    same(count_states(), before + 1)
+    tracer.stop_trace()
+
+
+@case
 def an_interrupt_during_an_idle_call():
     """It reaches a loop without calls, which has no events when there is an idle thread."""
     if VERSION < (3, 7) or EMULATED:        # where threads and signals don't go together

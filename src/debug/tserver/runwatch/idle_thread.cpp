@@ -59,22 +59,16 @@ static int pending_call_callback(void*) {
 // Runs `work` with the interpreter lock, unless the interpreter ends: a thread that waits then never comes back.
 template <typename Work>
 static void with_gil(tIdleThreadData* data, Work work) {
+  py.PyThread_acquire_lock(data->acquiring_gil_lock, WAIT_LOCK);  // an earlier idle thread may be ending
   lock(data);
-  bool may_wait =
-      !data->exiting && !py._Py_IsFinalizing() && py.PyThread_acquire_lock(data->acquiring_gil_lock, NOWAIT_LOCK);
+  bool may_wait = !data->exiting && !py._Py_IsFinalizing();
   unlock(data);
-  if (!may_wait) return log_without_python("Failure in acquire_gil_on_idle_thread\n");
-  PyGILState_STATE state = py.PyGILState_Ensure();
+  PyGILState_STATE state = may_wait ? py.PyGILState_Ensure() : PyGILState_UNLOCKED;
   py.PyThread_release_lock(data->acquiring_gil_lock);
+  if (!may_wait) return log_without_python("Failure in acquire_gil_on_idle_thread\n");
   work();
+  remove_thread_data(&gSelf.threads, py.PyThreadState_Get());  // it is none of the program's threads
   py.PyGILState_Release(state);
-}
-
-static void call_idle_from_idle_thread(tIdleThreadData* data) {
-  with_gil(data, [] {
-    check_and_call_dbgserver_idle_callback();
-    remove_thread_data(&gSelf.threads, py.PyThreadState_Get());
-  });
 }
 
 // One look at whether an idle call is wanted. The main thread is asked first; when it doesn't answer for two periods
@@ -84,7 +78,7 @@ static void idle_thread_cycle(tIdleThreadData* data) {
   uint64_t now = get_ticks();
   if (data->pending_call_scheduled) {
     if (gSelf.threads.numEntries >= 2 && now > data->pending_call_ticks + 2 * gSelf.idle_period_ticks)
-      call_idle_from_idle_thread(data);
+      with_gil(data, check_and_call_dbgserver_idle_callback);
     return;
   }
   lock(data);
@@ -111,8 +105,14 @@ static long long wake_interval() {  // in microseconds
 static void idle_thread_func(void* argument) {
   auto* single = static_cast<tIdleThreadSingleData*>(argument);
   tIdleThreadData* data = &gSelf.idle_thread;
+  // Up to 3.11 a child that is forked while a thread state is made hangs. So the thread keeps one, and who starts it keeps
+  // the interpreter lock until it has that.
+  bool keeps_state = !PythonAtLeast(3, 12);
+  if (keeps_state) py.PyThreadState_New(py.PyInterpreterState_Main());
+  unlock(data);
   log_without_python("entering idle_thread_func())\n");
   while (py.PyThread_acquire_lock_timed(single->stop_lock, wake_interval(), 0) != 1) idle_thread_cycle(data);
+  if (keeps_state) with_gil(data, [] { py.PyGILState_Release(PyGILState_LOCKED); });  // the next release deletes it
   py.PyThread_release_lock(single->stop_lock);
   py.PyThread_free_lock(single->stop_lock);
   free(single);
@@ -127,7 +127,11 @@ int start_idle_thread(tIdleThreadData* data) {
   single->stop_lock = allocate_thread_mutex();
   if (single->stop_lock) {
     py.PyThread_acquire_lock(single->stop_lock, WAIT_LOCK);
-    if (py.PyThread_start_new_thread(idle_thread_func, single) != ~0ul) {
+    lock(data);
+    bool started = py.PyThread_start_new_thread(idle_thread_func, single) != ~0ul;
+    if (started) lock(data);  // as soon as the thread has its state
+    unlock(data);
+    if (started) {
       data->single = single;
       return 0;
     }
