@@ -2,9 +2,11 @@
 import itertools
 import os
 import pathlib
+import re
 import time
 
 from fsquery import fsquery
+from pysource import sourcefiles
 from vexabase import mime
 
 kSiteFolderNames = frozenset({"site-packages", "dist-packages"})
@@ -82,6 +84,7 @@ class CListings(dict):
         super().__init__()
         self._fStates = {}  # those of the folders that hold the same names for as long as their state is the same
         self._fSources = {}  # the folders that were searched -> the paths of their sources
+        self._fImportsItself = {}  # the modules of which that was asked, and their names
 
     def __missing__(self, folder):
         state = _GetState(folder)  # before it is read: what changes meanwhile shows the next time
@@ -109,7 +112,20 @@ class CListings(dict):
             if listing.GetContents() != before.GetContents():
                 self._fSources.clear()
                 came_or_went += [os.path.join(folder, source) for _, source in listing.GetImportables() ^ before.GetImportables()]
+        asked, self._fImportsItself = self._fImportsItself, {}
+        came_or_went += [path for (path, name), before in asked.items() if self.ImportsItself(path, name) != before]
         return sorted(came_or_went)
+
+    def ImportsItself(self, path, name):
+        """Whether a module of this name imports it. The answer is renewed with the listings."""
+        if (path, name) not in self._fImportsItself:
+            try:
+                text = sourcefiles.ReadSource(path)
+            except (OSError, ValueError):
+                text = ""
+            pattern = rf"^[ \t]*(?:import|from)[ \t]+{re.escape(name)}(?![\w.])"
+            self._fImportsItself[path, name] = re.search(pattern, text, re.MULTILINE) is not None
+        return self._fImportsItself[path, name]
 
     def FindSources(self, top):
         """The paths of the Python files below a folder, sorted; without those of installed packages."""

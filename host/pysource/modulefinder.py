@@ -116,10 +116,13 @@ class CModuleFinder:
         return self._FindBelow(self._GetTopModule(top, library_first), below) if top else None
 
     def _FindAround(self, name, folder):
-        """A script finds what lies beside it, and what is started from a folder above finds what lies there."""
+        """A script finds what lies beside it, and what is started from a folder above finds what lies there.
+
+        But what is called like an installed package because it adapts that, and so imports it, isn't meant.
+        """
         while folder not in self._fRoots:
-            is_package = self._fListings[folder].HasModule("__init__")
-            if module := None if is_package else self._FindBelow(self.GetPackageAt(folder), name):
+            module = self._FindBelow(self.GetPackageAt(folder), name)
+            if module and ("." in name or not self._fListings.ImportsItself(module.fPrimary, name)):
                 return module
             folder = os.path.dirname(folder)
         return None

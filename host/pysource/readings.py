@@ -11,6 +11,7 @@ from pysource.factfile import Checksum
 from vexabase import location
 
 kImports = "vexa:import"  # below it they lie as if they were files
+kNowhere = Checksum([])  # the version of an import that leads to none
 
 
 class CReadings:
@@ -33,27 +34,29 @@ class CReadings:
         names = {part for import_name in imports for part in import_name.split(".")} - {""}
         modules = {location.CreateFromUrl(_GetModuleUrl(folder.fUrl, location.Escape(name))): 0.0
                    for folder in self.fOwnFolders for name in names}
-        versions = {loc: self._GetVersion(loc) for loc in [reader, *self._SelectMovable(imports)]}
+        folder = reader.GetParentDir()
+        versions = {loc: self._GetVersion(loc, folder) for loc in [reader, *self._SelectMovable(imports, folder)]}
         self._fRead[reader, whole_file] = self._fRead.get((reader, whole_file), {}) | times | modules | versions
 
-    def _SelectMovable(self, imports):
+    def _SelectMovable(self, imports, folder):
         """Those that can lead elsewhere by themselves. The project's own, which are many, do so with their topmost package."""
         tops = {name.partition(".")[0] for name in imports} - {""}  # that of relative ones
-        own = {top for top in tops if (found := self._Find(top)) and all(map(self._IsOwn, found))}
+        own = {top for top in tops if (found := self._Find(top, folder)) and all(map(self._IsOwn, found))}
         names = tops | {name for name in imports if name.partition(".")[0] in tops - own}
         return [location.CreateFromUrl(f"{kImports}/{location.Escape(name)}") for name in names]
 
     def _IsOwn(self, loc):
         return self._fMgr.fAnalysisFactory.IsOwnFile(loc)
 
-    def _Find(self, import_name):
-        return self._fMgr.fAnalysisFactory.GetAllLocsForName(import_name, self.fOwnFolders[0])
+    def _Find(self, import_name, folder):
+        return self._fMgr.fAnalysisFactory.GetAllLocsForName(import_name, folder)
 
-    def _GetVersion(self, loc):
-        """The time of a file; for an import a number that stands for the files it leads to, and for what is installed below."""
+    def _GetVersion(self, loc, folder):
+        """The time of a file; for an import a number that stands for the files it leads to from that folder, and for what is
+        installed below."""
         if not loc.fUrl.startswith(kImports):
             return self._fMgr.fInfoCache.GetDiskModTimeUsed(loc)
-        found = self._Find(loc.fName)
+        found = self._Find(loc.fName, folder)
         submodules = {name for each in found if self._fMgr.fAnalysisFactory.IsSitePackagesModule(each)
                       for _, name in self._fMgr.fLocCache.GetImplicitImportPairs(each)}
         return Checksum([each.fUrl for each in found] + sorted(submodules))
@@ -126,8 +129,8 @@ class CReadings:
     def FindMisled(self):
         """The own files whose scans followed imports that lead elsewhere now, or read other versions of installed files."""
         @functools.cache
-        def Holds(file, time):  # own files may lie there, too, and owe their readers by themselves
-            return self._IsOwn(loc := self._fVault.GetLoc(file)) or time == self._GetVersion(loc)
+        def Holds(file, time, folder):  # own files may lie there, too, and owe their readers by themselves
+            return self._IsOwn(loc := self._fVault.GetLoc(file)) or time == self._GetVersion(loc, folder)
 
         site_urls = [location.CreateFromFilename(path).fUrl for path in self._fMgr.fPyConfig.fSiteDirs]
         installed = [url for url in site_urls if not self._IsOwn(location.CreateFromUrl(url + "/"))]
@@ -137,7 +140,9 @@ class CReadings:
                 """SELECT file, reader, time FROM file CROSS JOIN reading ON file = id WHERE url BETWEEN ? AND ?
                    AND time IS NOT NULL AND +reader IN (SELECT id FROM file WHERE url BETWEEN ? AND ?)""",
                 *GetRangeBelow(read), *GetRangeBelow(own.fUrl))
-            misled.update(reader for file, reader, time in rows.fetchall() if not Holds(file, time))
+            misled.update(reader for file, reader, time in rows.fetchall()
+                          if not (time != kNowhere and Holds(file, time, self.fOwnFolders[0])  # as from everywhere
+                                  or Holds(file, time, self._fVault.GetLoc(reader).GetParentDir())))
         return [self._fVault.GetLoc(reader) for reader in misled]
 
     def ForgetReader(self, file_id):

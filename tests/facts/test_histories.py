@@ -254,6 +254,20 @@ def test_an_import_and_its_calls_go_over_to_each_better_place_that_comes_and_bac
             [("instance", "builtins", types[best])], [] if best == 2 else [files[best]])
 
 
+@pytest.mark.parametrize("is_open", [False, True], ids=["closed", "open"])
+def test_calls_teach_their_neighbour_in_a_package_once_it_no_longer_adapts_another_module_of_its_name(
+        open_workspace, tmp_path, is_open):
+    w = open_workspace({"app/__init__.py": "", "app/run.py": "import lib\nlib.f(1)\n", "app/lib.py": f"import lib\n{CALLEE}"})
+    assert (w.Resolve("app/run.py", 2, "lib"), w.Resolve("app/lib.py", 3, "a")) == ([], [])
+    (tmp_path / "app/lib.py").write_text(f"import os\n{CALLEE}")
+    if is_open:
+        w.Refresh()
+        w.Settle()
+    else:
+        w = open_workspace()
+    assert w.Resolve("app/lib.py", 3, "a") == INT
+
+
 @pytest.mark.parametrize("folder, taught", [("src", INT), ("env/src/other", [])])
 def test_callers_teach_a_project_that_is_installed_in_place_but_not_its_environment(
         open_workspace, tmp_path, install_at, folder, taught):

@@ -68,11 +68,12 @@ def places(top, factory):
     ("lib.part", "project", "more/lib/part.py more/lib-stubs/part.pyi"),
     (".", "more/lib-stubs", "more/lib/__init__.py more/lib-stubs/__init__.pyi"),
     ("..sub", "project/pkg/deep", "project/pkg/sub.py"),
-    ("sub", "project/pkg", ""),
+    ("sub", "project/pkg", "project/pkg/sub.py"),
+    ("sub", "project", ""),
+    ("sub", "more/lib", ""),
     ("helpers", "project/scripts", "project/scripts/helpers.py"),
     ("daily.report", "project/scripts/daily", "project/scripts/daily/report.py"),
     ("helpers", "project/scripts/daily", "project/scripts/helpers.py"),
-    ("helpers", "project", ""),
     ("shop.stock", "project/scripts", "project/src/shop/stock.py"),
     (".stock", "project/src/shop", "project/src/shop/stock.py"),
     (".sub", None, ""),
@@ -83,7 +84,7 @@ def test_the_files_of_a_name(factory, places, name, folder, files):
     for loc in found:  # and back
         assert factory.GetPrimaryLocation(loc) is found[0] and loc.DoesResourceExist() and loc.GetLastModificationTime() > 1
         assert factory.GetSecondaryLocations(loc) == (found[1:] if loc is found[0] else [])
-        assert name.startswith(".") or factory.GetImportNameForLocation(loc).removeprefix("scripts.") == name
+        assert name.startswith(".") or f".{factory.GetImportNameForLocation(loc)}".endswith(f".{name}")
 
 
 @pytest.mark.parametrize("settings, version, packages", [
