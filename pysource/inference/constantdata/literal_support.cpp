@@ -24,8 +24,7 @@ std::string_view CLiteralSupport::_ClassNameForLiteral(std::string_view literal,
     case kTokenId_STRING:
       return ClassOfString(literal);
     case kTokenId_NUMBER:
-      return literal.find_first_not_of("0123456789_") != literal.npos && IsFloat(literal) ? names.kFloatClass
-                                                                                          : names.kIntClass;
+      return IsFloatNumber(literal) ? names.kFloatClass : names.kIntClass;
     case kTokenId_LBRACE:
       if (!literal.ends_with('}')) return {};
       return IsDictLiteral(literal) ? names.kDictClass : names.kSetClass;

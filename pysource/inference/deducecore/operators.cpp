@@ -2,6 +2,7 @@
 // takes no part. Names and trailers in the tree go back to being terms.
 #include "pysource/inference/constantdata/literal_support.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
+#include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 
 namespace {
@@ -86,7 +87,7 @@ Result CDeduceCoreImpl::_ResolveNode(CNode* node, CScope& scope, CInferContext& 
   if (atom && String(atom->GetInitialBracket()) == "(" && atom->GetChildCount() == 3 && !IsTupleLiteralNode(atom))
     return _ResolveNode(atom->GetChild(1).native(), scope, ctx, depth + 1);
   if (auto* number = As<CNumberLiteral>(node))
-    return ValueOfClass(*this, number->IsFloat() ? "float" : "int", &scope, ctx);
+    return ValueOfClass(*this, IsFloatNumber(py::ViewStr(number->fText.get())) ? "float" : "int", &scope, ctx);
   if (auto* string = As<CStringLiteral>(node))
     return ValueOfClass(*this, ClassOfString(*string, Places().GetPythonMajorVersion()), &scope, ctx);
 

@@ -36,27 +36,22 @@ Argument PlainArgument(String keyword, std::string_view value, Py_ssize_t pos_in
   return argument;
 }
 
+std::vector<Argument> ReadArguments(const String& text) { return py::As<std::vector<Argument>>(ParseInvokeArgs(text)); }
+
 // The reader of argument lists goes by ",", ":" and "=" alone. It takes a lambda for a slice, cuts it at the commas
 // between its parameters, and sees a keyword in "a <= b".
 std::vector<Argument> ParseArguments(const String& text) {
   if (IsGenerator(text)) return {PlainArgument({}, text, 0)};
-  auto items = py::As<std::vector<Argument>>(ParseInvokeArgs(text));
-  if (!InfoContains(text, "lambda") && std::ranges::none_of(items, HasNoRealKeyword)) return items;
-  TextPieces pieces = SplitArguments(text);
-  if (pieces.size() < items.size()) return items;
-
-  std::vector<Argument> arguments;
-  for (size_t i = 0; i < items.size(); ++i) {
-    String keyword = HasNoRealKeyword(items[i]) ? String() : items[i]->name;
-    std::string_view value = keyword ? StripStr(pieces[i].substr(pieces[i].find('=') + 1)) : pieces[i];
-    if (IsLambda(value)) {
-      while (i + 1 < items.size() && FindNonNestedByte(pieces[i], ':') < 0) ++i;
-      value = {value.data(), pieces[i].data() + pieces[i].size()};
-    } else if (!HasNoRealKeyword(items[i])) {
-      arguments.push_back(items[i]->_replace_pos_index(arguments.size()));
-      continue;
-    }
-    arguments.push_back(PlainArgument(keyword, value, arguments.size()));
+  std::vector<Argument> arguments = ReadArguments(text);
+  if (!InfoContains(text, "lambda") && std::ranges::none_of(arguments, HasNoRealKeyword)) return arguments;
+  arguments.clear();
+  for (std::string_view piece : SplitArguments(text)) {
+    const std::vector<Argument> read = ReadArguments(StrConcat({"(", piece, ")"}));
+    const bool is_value = read.empty() || HasNoRealKeyword(read[0]);
+    const String keyword = is_value ? String() : read[0]->name;
+    const std::string_view value = keyword ? StripStr(piece.substr(piece.find('=') + 1)) : piece;
+    arguments.push_back(is_value || IsLambda(value) ? PlainArgument(keyword, value, arguments.size())
+                                                    : read[0]->_replace_pos_index(arguments.size()));
   }
   return arguments;
 }

@@ -14,8 +14,27 @@ static TextPieces SplitBracketed(std::string_view s, char opening, char closing,
   if (s.size() <= 2 || s.front() != opening || s.back() != closing) return {};
   return NonNestedSplit(s.substr(1, s.size() - 2), ',', strip);
 }
-TextPieces SplitArguments(std::string_view s, bool strip) { return SplitBracketed(s, '(', ')', strip); }
 TextPieces SplitSubscripts(std::string_view s, bool strip) { return SplitBracketed(s, '[', ']', strip); }
+
+// The commas between a lambda's parameters, and between the targets of a generator, separate no arguments.
+TextPieces SplitArguments(std::string_view s, bool strip) {
+  const TextPieces items = SplitBracketed(s, '(', ')', strip);
+  if (items.size() < 2 || (s.find("lambda") == s.npos && s.find("for") == s.npos)) return items;
+  TextPieces arguments;
+  int open_lambdas = 0;
+  bool in_generator = false;
+  for (std::string_view item : items) {
+    if (open_lambdas || in_generator) arguments.back() = {arguments.back().begin(), item.end()};
+    else arguments.push_back(item);
+    for (CStringTokenizer token(item); !token.fDone; token.Next()) {
+      if (token.fPriorNestingCount) continue;
+      if (token.CurrTok() == "lambda") ++open_lambdas;
+      else if (token.CurrTok() == "for") in_generator = true;
+      else if (token.fTokenID == kTokenId_COLON && open_lambdas) --open_lambdas;
+    }
+  }
+  return arguments;
+}
 
 bool Trailers::Add(std::string_view part, bool is_first) {
   part = StripStr(part);

@@ -109,7 +109,11 @@ bool IsWrappedInParens(std::string_view s);  // "(a)", no tuple; looks at the fi
 inline bool IsIndexedArgName(std::string_view s) { return s.starts_with(kArgPrefix); }  // the record of an argument
 bool IsTupleLiteral(std::string_view code);
 bool IsDictLiteral(std::string_view s);
-bool IsFloat(std::string_view s);
+bool IsFloat(std::string_view s);  // to Python's float(), which also takes 1_000 and inf
+// Of a number in source, with or without a sign: the "e" of 0x1e is a digit.
+inline bool IsFloatNumber(std::string_view number) {
+  return number.find_first_of(".eE") != number.npos && number.find_first_of("xX") == number.npos;
+}
 bool IsAtomExpr(std::string_view s);
 bool IsSingleNameToken(std::string_view s);
 // A name ends in front of after_pos, which counts characters.

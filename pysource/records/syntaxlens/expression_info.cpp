@@ -76,9 +76,7 @@ bool CNodeWalker::WriteInfo(std::string& out, CNode* node, BytesArgument extra_t
 
   std::string_view token = TokenText(*node);
   auto number = [&](CNumberLiteral& leaf, std::string_view value) {
-    std::string_view digits = TokenText(leaf);
-    bool is_hexadecimal = digits.starts_with("0x") || digits.starts_with("0X");  // an "e" is a digit there
-    return literal(leaf.IsFloat() && !is_hexadecimal ? types.kFloat : types.kInt, _fIncludeExprText ? value : "");
+    return literal(IsFloatNumber(TokenText(leaf)) ? types.kFloat : types.kInt, _fIncludeExprText ? value : "");
   };
   switch (node->fKind) {
     case NodeKind::kFactorExpr:

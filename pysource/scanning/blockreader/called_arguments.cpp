@@ -8,26 +8,6 @@
 
 namespace {
 
-// The commas between a lambda's parameters, and between the targets of a generator, separate no arguments.
-TextPieces SplitCallArguments(std::string_view text) {
-  const TextPieces items = SplitArguments(text);
-  if (text.find("lambda") == text.npos && text.find("for") == text.npos) return items;
-  TextPieces arguments;
-  int open_lambdas = 0;
-  bool in_generator = false;
-  for (std::string_view item : items) {
-    if (open_lambdas || in_generator) arguments.back() = {arguments.back().begin(), item.end()};
-    else arguments.push_back(item);
-    for (CStringTokenizer token(item); !token.fDone; token.Next()) {
-      if (token.fPriorNestingCount) continue;
-      if (token.CurrTok() == "lambda") ++open_lambdas;
-      else if (token.CurrTok() == "for") in_generator = true;
-      else if (token.fTokenID == kTokenId_COLON && open_lambdas) --open_lambdas;
-    }
-  }
-  return arguments;
-}
-
 bool IsSignedNumber(std::string_view text) {
   return text.size() >= 2 && (text[0] == '+' || text[0] == '-') && (IsAsciiDigit(text[1]) || text[1] == '.');
 }
@@ -41,9 +21,7 @@ bool HasTrailers(std::string_view text) {
 
 std::string_view TypeOfNumber(std::string_view text) {
   if (GetTokenEndBuf(text.data(), text.size(), IsSignedNumber(text), false) != Py_ssize_t(text.size())) return {};
-  std::string digits(text);
-  std::erase(digits, '_');
-  return IsFloat(digits) ? "float" : "int";
+  return IsFloatNumber(text) ? "float" : "int";
 }
 
 std::string_view TypeOfString(std::string_view text, CPlaceStash& places) {
@@ -82,7 +60,7 @@ InfoBytes LiteralRecord(std::string_view type, std::string_view text) {
 auto CSingleScopeSecondaryScanner::_GetArgInfoBytesList(std::string_view called_ibytes, CInferContext& ctx,
                                                         const ArgIndexes& skip) -> ArgRecords {
   ArgRecords arguments;
-  for (std::string_view text : SplitCallArguments(PackedOps().UnpackCalled(called_ibytes).second)) {
+  for (std::string_view text : SplitArguments(PackedOps().UnpackCalled(called_ibytes).second)) {
     const bool wanted = !skip.Contains(arguments.size()) && (IsSignedNumber(text) || IsAtomExpr(text));
     if (wanted) CountScanHit("called-arg-resolve");
     arguments.push_back(wanted ? _GetInfoBytesForResolvedArgText(text, ctx) : InfoBytes());
