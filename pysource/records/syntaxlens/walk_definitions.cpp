@@ -83,5 +83,6 @@ void CNodeWalker::_VisitExceptClause(CExceptClause& node) {
   if (!Is<CNameLiteral>(target.native()))
     RaiseSyntaxError("Name in except clause must be a simple name", _fLogical.native(), target->fContext);
   _ProcessTargets(target.native(), nullptr);
-  AddInstanceRecords(target->fText, exception.native());
+  const bool in_group = _fLogical && _fLogical->fTokenCount > 1 && _fLogical->Token(1) == "*";  // except*
+  AddInstanceRecords(target->fText, exception.native(), in_group);
 }

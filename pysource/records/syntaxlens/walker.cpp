@@ -132,11 +132,12 @@ void CNodeWalker::_AddNodeInfoStr(CNode* name_node, PyObject* istr) {
   if (!info.IsNone() && py::Length(info.get()) && Write(*name, name_node)) AddRecord(*name, info);
 }
 
-void CNodeWalker::AddInstanceRecords(Utf8Part name, CNode* type) {
+void CNodeWalker::AddInstanceRecords(Utf8Part name, CNode* type, bool in_group) {
   auto add = [&](CNode* cls) {
-    py::Object cls_name = MakeText(cls, {.dotted_name_only = true});
-    if (cls_name) AddRecord(name, GetInstanceNameForClass(GetUtf8PtrAndSize(cls_name.get())));
-    return bool(cls_name);
+    Draft cls_name;
+    const bool has_name = Write(*cls_name, cls, {.dotted_name_only = true});
+    if (has_name) AddRecord(name, GetInstanceNameForClass(in_group ? "ExceptionGroup[" + *cls_name + "]" : *cls_name));
+    return has_name;
   };
   if (add(type)) return;
   if (std::optional<NodeList> classes = ExpandSeqLiteral(type))

@@ -185,7 +185,8 @@ class CNodeWalker final : public LineWalker {
   void AppendDiscardedCall(CNode* atom, const NodeSpan& trailers, ChainText& text);
   void ProcessTargets(CNode* lhs, CNode* rhs, std::string& extra_trailer);
   void AddRecord(Utf8Part name, Utf8Part info) { AddTo(&CStmtSpan::fTypeEquivs, name.text, info.text); }
-  void AddInstanceRecords(Utf8Part name, CNode* type);  // of one class, or of each in parentheses
+  // Of one class, or of each in parentheses; or of exception groups that hold these.
+  void AddInstanceRecords(Utf8Part name, CNode* type, bool in_group = false);
   void AddParameterRecord(Utf8Part name, Utf8Part info) { AddTo(&CStmtSpan::fArgTypeEquivs, name.text, info.text); }
 
   // These append nothing and answer false, or give None, when there is no such text.
