@@ -315,6 +315,21 @@ def test_callers_teach_what_is_installed_of_a_package_that_is_partly_the_project
     assert w.Resolve("lib.py", 3, "a") == INT
 
 
+def test_what_class_methods_of_an_installed_class_set_is_known_beside_what_its_body_says(
+        open_workspace, tmp_path_factory, install_at):
+    install_at(site := tmp_path_factory.mktemp("site"))
+    text = ("import absent\nclass Base:\n    kept = 1\n"
+            "    @classmethod\n    def set_up(own):\n        own.made = 1\n        own.kept = absent.wrap(own.kept)\n"
+            "    def __new__(cls):\n        cls.known = 1\n    def __init_subclass__(cls):\n        cls.kept = ''\n")
+    (site / "lib.py").write_text(text)
+    w = open_workspace({"main.py": "import lib\nclass Own(lib.Base): ...\nOwn.\n"})
+    ask = lambda name: [w.Resolve("main.py", 2, f"{owner}.{name}") for owner in ("Own", "Own()")]
+    assert ask("made") == ask("kept") == ask("known") == [INT, INT]
+    assert {"made", "kept", "known"} <= w.Complete("main.py", 3, 4).keys()
+    w.Edit(site / "lib.py", text.replace("made", "gone"))
+    assert (ask("made"), ask("gone")) == ([[], []], [INT, INT])
+
+
 @pytest.mark.parametrize("body", ["    pass{}\n    v: {}\n", "    def m(self):\n        pass{}\n        self.v = {}()\n"])
 def test_a_question_right_behind_an_edit_of_a_class_sees_the_new_text(open_workspace, body):
     w = open_workspace({"lib.py": "class K:\n" + body.format("", "str"), "main.py": "from lib import K\nk: K\n"})

@@ -15,6 +15,21 @@ InfoBytes ClassAttributeRecords(const ScopeName& class_name) {  // of __class__
   return InfoBytes(Utf8Concat({kSetPrefix, ";", placed}));
 }
 
+bool GetsInstance(const CBlockFacts& method) {  // and not its class
+  for (auto [name, records] : method.type_equivs)
+    for (std::string_view record : NonNestedParts(records, ';'))
+      if (KindOf(record) == kSelfKind) return true;
+  return false;
+}
+
+// What a class method sets doesn't hide what the class's body says of the name, as what instances are given does.
+Facts AsNamesOfClass(const CBlockFacts& class_method) {
+  Facts names = class_method.Copy();
+  names->type_equivs = std::exchange(names->inst_type_equivs, {});
+  names->_domains = {};
+  return names;
+}
+
 }  // namespace
 
 ScopeName _MethodInfoSortKey(CBlockFacts& method_info) { return ForScope(method_info).name; }
@@ -35,7 +50,11 @@ Facts CreateClassInstInfo(CBlockFacts& cls_info, py::ListOf<Facts> method_info_l
   std::ranges::stable_sort(methods, {}, name_of);
   py::Check(PyList_SetSlice(method_info_list.get(), 0, PY_SSIZE_T_MAX, py::ToPython(methods).get()));
 
-  const Facts whole[] = {Facts(&cls_info)};
-  MergeBlockFactsSeq(*instance, whole, methods);
+  std::vector<Facts> of_class = {Facts(&cls_info)}, of_instance;
+  for (const Facts& method : methods) {
+    if (method->inst_type_equivs.empty() || GetsInstance(*method)) of_instance.push_back(method);
+    else of_class.push_back(AsNamesOfClass(*method));
+  }
+  MergeBlockFactsSeq(*instance, of_class, of_instance);
   return instance;
 }

@@ -93,10 +93,9 @@ InfoBytes CSingleScopePrimaryScanner::_ScanSingleScopeDefInBody(CStmtSpan& logic
 }
 
 void CSingleScopePrimaryScanner::NoteSet(std::string_view name) {
-  if (fSelfDotName.empty() || !name.starts_with(fSelfDotName))
+  if (fSelfDotName.empty() || fSelfIsClass || !name.starts_with(fSelfDotName))
     fTypeEquivs.NoteUse(name, NameTable::kSet, fLogicalIndex);
-  else if (auto attribute = _GetInstAttribName(name))
-    fInstTypeEquivs.NoteUse(*attribute, NameTable::kSet, fLogicalIndex);
+  if (auto attribute = _GetInstAttribName(name)) fInstTypeEquivs.NoteUse(*attribute, NameTable::kSet, fLogicalIndex);
 }
 
 void CSingleScopePrimaryScanner::ProcessSingleInfoStr(std::string_view name, std::string_view record,

@@ -53,12 +53,11 @@ void CSingleScopePrimaryScanner::ScanParameters(const CStmtSpan& def) {
 
   const std::string_view first = parameters.NameAt(0);
   if (!has_receiver || first.empty()) return;
-  if (AlwaysGetsItsClass(def) || HasDecoratorLogical(fDecoratorLogicals, "classmethod")) {
-    AddPerName(fTypeEquivs, first, GetFullNameForScopeDef(*fContainingClassDef));
-  } else {
-    fSelfDotName.assign(first) += '.';
-    AddPerName(fTypeEquivs, first, kSelfPrefix);
-  }
+  // What __init_subclass__ sets, the class itself doesn't have.
+  if (!def.fLocalScopeName.starts_with("__init_subclass__|")) fSelfDotName.assign(first) += '.';
+  fSelfIsClass = AlwaysGetsItsClass(def) || HasDecoratorLogical(fDecoratorLogicals, "classmethod");
+  if (fSelfIsClass) AddPerName(fTypeEquivs, first, GetFullNameForScopeDef(*fContainingClassDef));
+  else AddPerName(fTypeEquivs, first, kSelfPrefix);
 }
 
 bool CSingleScopePrimaryScanner::HasReceiver(const CStmtSpan& def) {

@@ -85,7 +85,8 @@ class CSingleScopePrimaryScanner final : public _CScannerBase {
   bool fEntireScopeScanned = false;  // at the end: no line was left out for being edited
   Py_ssize_t fLogicalIndex = 0;      // in fBody
   Py_ssize_t fNotParsedCount = 0;
-  std::string fSelfDotName;  // "self." in a method
+  std::string fSelfDotName;  // "self." in a method, "cls." in a class method
+  bool fSelfIsClass = false;
   NameTable fTypeEquivs, fInstTypeEquivs, fDomains;
   absl::flat_hash_map<ScopeName, int> _fScopeNameSeenCount;  // for debugging: each nested scope should be met once
   std::string suffixed_;                                     // the record being stored; kept for its memory
