@@ -100,32 +100,42 @@ class CModuleFinder:
 
     def Find(self, name, folder):
         """The module that a file in that folder (or None) imports by a name, which may be relative; or None."""
-        if not name.startswith("."):
-            module = self._FindOnPath(name, folder)
-            return module or (self._FindAround(name, folder) if name and folder and self.IsOwn(folder) else None)
-        if folder is None:
+        if not name:
             return None
+        if name.startswith("."):
+            return folder and self._FindRelative(name, folder)
+        mere_folder = None  # without __init__, it only counts where nothing else is found
+        for module in self._FindInTurn(name, folder):
+            if module.fFolders and not self._fListings[module.fFolders[0]].HasModule("__init__"):
+                mere_folder = mere_folder or module
+            else:
+                return module
+        return mere_folder
+
+    def _FindRelative(self, name, folder):
         below = name.lstrip(".")
         for _ in range(len(name) - len(below) - 1):
             folder = os.path.dirname(folder)
         return self._FindBelow(self.GetPackageAt(folder), below)
 
-    def _FindOnPath(self, name, folder):
-        top, _, below = name.partition(".")
-        library_first = folder is None or self.IsInLibrary(folder)
-        return self._FindBelow(self._GetTopModule(top, library_first), below) if top else None
-
-    def _FindAround(self, name, folder):
-        """A script finds what lies beside it, and what is started from a folder above finds what lies there.
+    def _FindInTurn(self, name, folder):
+        """On the import path, and then around the file: a script finds what lies beside it, and what is started from a folder
+        above finds what lies there.
 
         But what is called like an installed package because it adapts that, and so imports it, isn't meant.
         """
-        while folder not in self._fRoots:
+        if module := self._FindOnPath(name, folder):
+            yield module
+        while folder and self.IsOwn(folder) and folder not in self._fRoots:
             module = self._FindBelow(self.GetPackageAt(folder), name)
             if module and ("." in name or not self._fListings.ImportsItself(module.fPrimary, name)):
-                return module
+                yield module
             folder = os.path.dirname(folder)
-        return None
+
+    def _FindOnPath(self, name, folder):
+        top, _, below = name.partition(".")
+        library_first = folder is None or self.IsInLibrary(folder)
+        return self._FindBelow(self._GetTopModule(top, library_first), below)
 
     def _FindBelow(self, module, name):
         for part in name.split(".") if name else ():

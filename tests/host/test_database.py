@@ -290,9 +290,11 @@ def test_a_remark_has_nobody_scanned_later_also_if_the_project_is_installed_in_p
 def test_only_an_installed_module_that_comes_has_all_imports_looked_at(
         open_workspace, tmp_path, tmp_path_factory, install_at, monkeypatch):
     install_at(site := tmp_path_factory.mktemp("site"))
+    scratch = tmp_path_factory.mktemp("scratch")  # on no import path
     w, looks = open_workspace({"main.py": "import new\n"}), []
+    w.Edit(scratch / "a.py", "")
     monkeypatch.setattr(factvault.CFactVault, "FindMisled", lambda vault: looks.append(came) or [])
-    for came in tmp_path / "other.py", site / "new.py":
+    for came in tmp_path / "other.py", scratch / "b.py", site / "new.py":
         came.touch()
         w.Refresh()
     assert looks == [site / "new.py"]

@@ -14,6 +14,7 @@ FILES = """
     project/pkg/__init__.py project/pkg/sub.py project/pkg/deep/__init__.py project/pkg/not-a-name.py project/pkg/__pycache__/x.py
     project/env/pyvenv.cfg project/env/lib/site-packages/installed.py
     project/scripts/helpers.py project/scripts/daily/report.py project/src/shop/stock.py project/src/pkg/x.py
+    project/scripts/space.py project/scripts/daily/space/c.py
     more/space/b.py more/lib/__init__.py more/lib/part.py more/lib-stubs/__init__.pyi more/lib-stubs/part.pyi more/typed.py
 """
 
@@ -74,6 +75,9 @@ def places(top, factory):
     ("helpers", "project/scripts", "project/scripts/helpers.py"),
     ("daily.report", "project/scripts/daily", "project/scripts/daily/report.py"),
     ("helpers", "project/scripts/daily", "project/scripts/helpers.py"),
+    ("space", "project/scripts/daily", "project/scripts/space.py"),
+    ("space.b", "project/scripts/daily", "more/space/b.py"),
+    ("", "project/scripts", ""),
     ("shop.stock", "project/scripts", "project/src/shop/stock.py"),
     (".stock", "project/src/shop", "project/src/shop/stock.py"),
     (".sub", None, ""),
@@ -106,6 +110,13 @@ def test_the_packages_of_an_environment(tmp_path, monkeypatch, settings, version
     config = pyconfig.CPyConfig(tmp_path)
     assert config.fSiteDirs == [str(tmp_path / folders[name]) for name in packages.split()]
     assert config.version_triple == (version or sys.version_info[:3]) and not (tmp_path / "run").exists()
+
+
+def test_a_given_interpreter_counts_more_than_an_environment(tmp_path):
+    (tmp_path / ".venv/lib/python3.9/site-packages").mkdir(parents=True)
+    (tmp_path / ".venv/pyvenv.cfg").write_text("version = 3.9.2\n")
+    config = pyconfig.CPyConfig(tmp_path, python=sys.executable)
+    assert config.version_triple == sys.version_info[:3] and not any(tmp_path.name in folder for folder in config.fSiteDirs)
 
 
 def test_typeshed_s_stubs_find_each_other_first_but_not_as_their_own_package(factory, places):
