@@ -122,13 +122,14 @@ class CModuleFinder:
         """On the import path, and then around the file: a script finds what lies beside it, and what is started from a folder
         above finds what lies there.
 
-        But what is called like an installed package because it adapts that, and so imports it, isn't meant.
+        But what is called like an installed module because it adapts that for its package, and so imports it, isn't meant.
         """
         if module := self._FindOnPath(name, folder):
             yield module
         while folder and self.IsOwn(folder) and folder not in self._fRoots:
             module = self._FindBelow(self.GetPackageAt(folder), name)
-            if module and ("." in name or not self._fListings.ImportsItself(module.fPrimary, name)):
+            may_adapt = "." not in name and self._fListings[folder].HasModule("__init__")
+            if module and not (may_adapt and self._fListings.ImportsItself(module.fPrimary, name)):
                 yield module
             folder = os.path.dirname(folder)
 

@@ -257,7 +257,9 @@ def test_an_import_and_its_calls_go_over_to_each_better_place_that_comes_and_bac
 @pytest.mark.parametrize("is_open", [False, True], ids=["closed", "open"])
 def test_calls_teach_their_neighbour_in_a_package_once_it_no_longer_adapts_another_module_of_its_name(
         open_workspace, tmp_path, is_open):
-    w = open_workspace({"app/__init__.py": "", "app/run.py": "import lib\nlib.f(1)\n", "app/lib.py": f"import lib\n{CALLEE}"})
+    w = open_workspace({"app/__init__.py": "", "app/run.py": "import lib\nlib.f(1)\n", "app/lib.py": f"import lib\n{CALLEE}",
+                        "jobs/kit/__init__.py": "from kit import part\n", "jobs/kit/part.py": "", "jobs/run.py": "import kit\n"})
+    assert w.Resolve("jobs/run.py", 1, "kit.part") == [("module", "jobs.kit.part", "")]
     assert (w.Resolve("app/run.py", 2, "lib"), w.Resolve("app/lib.py", 3, "a")) == ([], [])
     (tmp_path / "app/lib.py").write_text(f"import os\n{CALLEE}")
     if is_open:
