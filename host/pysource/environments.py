@@ -16,14 +16,14 @@ def FindEnvironment(project):
 
 class CEnvironment:
     def __init__(self, folder):
-        settings = [line.partition("=") for line in _ReadLines(os.path.join(folder, "pyvenv.cfg"))]
+        settings = [line.partition("=") for line in sourcefiles.ReadIfThere(os.path.join(folder, "pyvenv.cfg")).split("\n")]
         self._fSettings = {name.strip().lower(): value.strip() for name, _, value in settings}
         self._fFolder = folder
 
     def GetVersion(self):
         """(3, 12) for a Python 3.12.1, whose release changes below an environment; None where it isn't told."""
-        found = re.match(r"(3)\.(\d+)", self._fSettings.get("version") or self._fSettings.get("version_info", ""))
-        return found and tuple(map(int, found.groups()))
+        found = re.match(r"3\.(\d\d?)", self._fSettings.get("version") or self._fSettings.get("version_info", ""))
+        return found and (3, int(found[1]))
 
     def FindSiteDirs(self):
         """Where its packages are, in the order of the interpreter's path."""
@@ -31,21 +31,15 @@ class CEnvironment:
         if self._fSettings.get("include-system-site-packages", "").lower() == "true" and (home := self._fSettings.get("home")):
             system = os.path.dirname(home)
             prefixes += os.path.expanduser("~/.local"), os.path.join(system, "local"), system
-        major, minor = self.GetVersion() or (3, "")
+        _, minor = self.GetVersion() or (3, "")
         places = [os.path.join(glob.escape(prefix), "lib*", name, "*-packages")
-                  for prefix in prefixes for name in (f"py*{major}.{minor}*", "python3")]
+                  for prefix in prefixes for name in (f"py*3.{minor}*", "python3")]
         return [path for place in places for site in sorted(glob.glob(place)) for path in (site, *_FindAddedDirs(site))]
 
 
 def _FindAddedDirs(site):
     """Those that lines of its .pth files name, such as a project's that is installed in place. Other lines are code."""
-    lines = [line.rstrip() for file in sorted(glob.glob(os.path.join(glob.escape(site), "*.pth"))) for line in _ReadLines(file)]
+    texts = map(sourcefiles.ReadIfThere, sorted(glob.glob(os.path.join(glob.escape(site), "*.pth"))))
+    lines = [line.rstrip() for text in texts for line in text.split("\n")]
     added = [os.path.join(site, line) for line in lines if line and not line.startswith(("#", "import ", "import\t"))]
     return filter(os.path.isdir, added)
-
-
-def _ReadLines(file):
-    try:
-        return sourcefiles.ReadSource(file).split("\n")
-    except (OSError, ValueError):
-        return []

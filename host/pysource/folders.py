@@ -119,12 +119,9 @@ class CListings(dict):
     def ImportsItself(self, path, name):
         """Whether a module of this name imports it. The answer is renewed with the listings."""
         if (path, name) not in self._fImportsItself:
-            try:
-                text = sourcefiles.ReadSource(path)
-            except (OSError, ValueError):
-                text = ""
-            pattern = rf"^[ \t]*(?:import|from)[ \t]+{re.escape(name)}(?![\w.])"
-            self._fImportsItself[path, name] = re.search(pattern, text, re.MULTILINE) is not None
+            import_of_name = rf"^[ \t]*(?:import|from)[ \t]+{re.escape(name)}(?![\w.])"
+            found = re.search(import_of_name, sourcefiles.ReadIfThere(path), re.MULTILINE)
+            self._fImportsItself[path, name] = found is not None
         return self._fImportsItself[path, name]
 
     def FindSources(self, top):

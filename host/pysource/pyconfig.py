@@ -29,7 +29,7 @@ class CPyConfig:
         self._fUsesEnvironment = python is None
         environment = self._FindEnvironment()
         if environment and environment.GetVersion() not in (None, self.version_triple[:2]):
-            self.version_triple = (*environment.GetVersion(), 0)
+            self.version_triple = (*environment.GetVersion(), 0)  # also if it changes later: the database is made for it
         self.fOwnDirs = self.fSiteDirs = None
         self.FindImportPath()
 
@@ -37,7 +37,7 @@ class CPyConfig:
         return environments.FindEnvironment(self.fProjectDir) if self._fUsesEnvironment else None
 
     def FindImportPath(self):
-        """Also while the project is open: src/ and the environment may come and go. Whether it has changed."""
+        """Also while the project is open, since src/ and the environment may come and go. Gives whether it has changed."""
         before = self.fOwnDirs, self.fSiteDirs
         sources = os.path.join(self.fProjectDir, "src")
         has_sources = os.path.isdir(sources) and not os.path.exists(os.path.join(sources, "__init__.py"))

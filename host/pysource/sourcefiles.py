@@ -26,6 +26,14 @@ def ReadSource(path):
     return _Decode(data)
 
 
+def ReadIfThere(path):
+    """The text of what may also be missing, or no text: it has none then."""
+    try:
+        return ReadSource(path)
+    except (OSError, ValueError):
+        return ""
+
+
 def WriteSource(path, text):
     """Keeps the file's encoding, line ends, owner and mode. The file is replaced in one step, or stays as it was.
 
