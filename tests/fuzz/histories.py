@@ -2,7 +2,8 @@
 
 What scans learn from a call is never handed on to another call here: that may depend on their order. So may what classes
 have that inherit each other in a circle, so a Box is only taken over from a module above. And a module never gets a stub
-later: what calls had taught without it may stay where only the database knows it.
+later: what calls had taught without it may stay where only the database knows it. Nor does it import itself: whether it does
+can decide who finds it, and counts only once it is saved.
 """
 import os
 import pathlib
@@ -16,6 +17,8 @@ from patience import AMPLE, questions_may_take
 from pysource.workspace import CWorkspace
 
 PATHS = "lib/__init__.py", "lib/kit.py", "shop.py", "main.py"
+INSTALLED = ".venv/lib/python3/site-packages/"
+FOLDERS = "", "backend/", "src/", "scripts/", "scripts/daily/", "lib/", INSTALLED  # a project has its modules in two of them
 VALUES = "1", "'a'", "1.5", "b'a'"
 BOX = """\
 class Box:
@@ -37,8 +40,9 @@ TEXT = (  # a statement of each row; $M is a module that changes, $B one that al
     ("def early():\n    late($V)\n",), ("def late(a):\n    a\n", ""))  # a call, and below it the def, which may be typed later
 PASTED = re.compile(r"^(?:from|import|box) .*\n", re.MULTILINE)
 STUBS = "def take(a: float): ...\n", "class Box:\n    def open(self, key: bytes): ...\n", "def late(a: int): ...\n"
-STEPS = {"edit": 5, "save": 4, "close": 4, "write": 3, "stub": 2, "delete": 1, "rename": 1, "restart": 3, "trim": 2,
-         "Refresh": 2}
+STEPS = {"edit": 5, "save": 4, "close": 4, "write": 3, "stub": 2, "delete": 1, "rename": 2, "package": 1, "raze": 1,
+         "restart": 3, "trim": 2, "Refresh": 2}
+ON_DISK = "write", "write", "stub", "delete", "rename", "package", "raze"
 AHEAD = 0, 0, 0, -1e7, 60, 1e7  # seconds by which the time of a file that others write is ahead of the clock
 PAUSES = [], [], [("Step",)], [("ask",), ("Step",)], *2 * [[("Settle",)]], *2 * [[("Settle",), ("ask",), ("trim",)]]
 
@@ -58,9 +62,12 @@ class Desk:
         self.workspace = CWorkspace(self.folder, database)
         self.workspace.Scan()
 
-    def restart(self):
+    def restart(self, *changes):
+        """These are steps that happen while the project is closed."""
         self.workspace.destroy()
         self.unsaved.clear()
+        for change, *arguments in changes:
+            getattr(self, change)(*arguments)
         self.start(self.database)
 
     def edit(self, path, text):
@@ -77,7 +84,9 @@ class Desk:
             self.workspace.Close(path)
 
     def write(self, path, text, ahead=0):
-        (self.folder / path).parent.mkdir(exist_ok=True)
+        (self.folder / path).parent.mkdir(parents=True, exist_ok=True)
+        if path.startswith(INSTALLED):
+            (self.folder / ".venv/pyvenv.cfg").touch()
         (self.folder / path).write_text(text)
         if ahead:
             os.utime(self.folder / path, (time.time() + ahead,) * 2)
@@ -94,6 +103,16 @@ class Desk:
         if (self.folder / path).exists():
             self.write(other, "")
             (self.folder / path).rename(self.folder / other)
+
+    def package(self, path):
+        """The folder that it lies in becomes one, or is one no more."""
+        init = os.path.join(os.path.dirname(path), "__init__.py")
+        self.delete(init) if (self.folder / init).exists() else self.write(init, "")
+
+    def raze(self, path):
+        """Deletes the topmost folder that it lies in, with all that is there."""
+        if "/" in path:
+            shutil.rmtree(self.folder / path.partition("/")[0], ignore_errors=True)
 
     def trim(self):
         """The cache forgets what the database has."""
@@ -144,7 +163,7 @@ def differences(steps, library):
             behind_paste = desk.paste(questions)
             desk.destroy()
             for path, text in texts.items():
-                desk.write(path, text)
+                (desk.folder / path).write_text(text)
             desk.start(shutil.copy(library, top))
             right = desk.answer(questions)
             return [each for each in zip(["symbols", *questions, *questions], answers + behind_paste, right + right[1:])
@@ -155,30 +174,38 @@ def differences(steps, library):
 
 def history(chance):
     busy = chance.sample(PATHS, 2)  # what happens, happens to them
+    folders = chance.sample(FOLDERS, 2)
+    places = {path: chance.choice(folders) + path for path in PATHS}
 
     def statement(row, path):
         text, above = chance.choice(TEXT[row]), [each for each in busy if PATHS.index(each) < PATHS.index(path)]
-        for hole, paths in ("$M", busy), ("$B", above or ["abc"]):
+        for hole, paths in ("$M", [each for each in busy if each != path]), ("$B", above or ["abc"]):
             text = text.replace(hole, re.sub(r"(/__init__)?\.py$", "", chance.choice(paths)).replace("/", "."))
         return re.sub(r"\$V", lambda _: chance.choice(VALUES), text)
 
-    versions = {path: [[statement(row, path) for row in range(len(TEXT))]] for path in PATHS}
-    steps = [("write", path, "".join(texts[0]), chance.choice(AHEAD)) for path, texts in versions.items()]
-    steps += [("write", path + "i", "".join(STUBS)) for path in chance.sample(busy, chance.randrange(2))]
-    steps += [("Refresh",), *chance.choice(PAUSES)]
-    for step in chance.choices(list(STEPS), STEPS.values(), k=chance.randint(2, 8)):
+    def happening(step):
         path, row = chance.choice(busy), chance.randrange(len(TEXT))
+        place = chance.choice((*3 * [places[path]], chance.choice(folders) + path))
         if step in ("edit", "save", "write"):
             latest = versions[path][-3:]
             versions[path].append([*(text := chance.choice(latest))[:row], statement(row, path), *text[row + 1:]])
-            arguments = [path, "".join(chance.choice([[], *versions[path][-3:]]))]
+            arguments = [place, "".join(chance.choice([[], *versions[path][-3:]]))]
             if step == "write":
                 arguments.append(chance.choice(AHEAD))
+        elif step == "restart":
+            arguments = map(happening, chance.sample(ON_DISK, chance.choice((0, 0, 1, 2))))
         else:
             stub = "".join(chance.sample(STUBS, chance.randrange(3)))
-            arguments = {"close": [path], "delete": [path], "stub": [path, stub],
-                         "rename": [path, chance.choice(PATHS)]}.get(step, [])
-        steps += [(step, *arguments), *chance.choice(PAUSES)]
+            arguments = {"stub": [place, stub], "rename": [place, chance.choice(folders) + chance.choice((path, *PATHS))],
+                         "trim": [], "Refresh": []}.get(step, [place])
+        return step, *arguments
+
+    versions = {path: [[statement(row, path) for row in range(len(TEXT))]] for path in PATHS}
+    steps = [("write", places[path], "".join(texts[0]), chance.choice(AHEAD)) for path, texts in versions.items()]
+    steps += [("write", places[path] + "i", "".join(STUBS)) for path in chance.sample(busy, chance.randrange(2))]
+    steps += [("Refresh",), *chance.choice(PAUSES)]
+    for step in chance.choices(list(STEPS), STEPS.values(), k=chance.randint(2, 8)):
+        steps += [happening(step), *chance.choice(PAUSES)]
     return steps
 
 
