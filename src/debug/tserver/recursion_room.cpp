@@ -24,23 +24,29 @@ static void change_limit(int limit, int by) {
 }
 
 // 3.11 counts by thread, and its own function for the limit writes to the states of all, also to one that a thread of C
-// code is just making. False in other versions.
-static bool change_in_thread(int by) {
-  if (py.tstate_offsets.recursion_remaining < 0) return false;
-  FieldAt<int>(py.PyThreadState_Get(), py.tstate_offsets.recursion_remaining) += by;
-  return true;
+// code is just making. Null in other versions.
+static int* left_in_thread() {
+  Py_ssize_t offset = py.tstate_offsets.recursion_remaining;
+  return offset < 0 ? nullptr : &FieldAt<int>(py.PyThreadState_Get(), offset);
 }
 
 RecursionRoom::RecursionRoom(int frames) : frames_(frames) {
-  if (change_in_thread(frames)) return;
-  int limit = current_limit();
+  int* left = left_in_thread();
+  int limit = left ? *left : current_limit();
   if (limit > INT_MAX - frames) frames_ = 0;
+  if (left) {
+    *left += frames_;
+    return;
+  }
   era_ = sEra;
   if (frames_) change_limit(limit, frames_);
 }
 
 RecursionRoom::~RecursionRoom() {
-  if (change_in_thread(-frames_)) return;
+  if (int* left = left_in_thread()) {
+    *left -= frames_;
+    return;
+  }
   int limit = current_limit();
   if (frames_ && era_ == sEra) change_limit(limit, -frames_);
 }
