@@ -15,12 +15,14 @@ inline PyObject* frame_trace(PyFrameObject* frame) {
   return gFrameFields.trace >= 0 ? FieldAt<PyObject*>(frame, gFrameFields.trace) : borrow_frame_trace(frame);
 }
 inline bool has_frame_trace(PyFrameObject* frame) { return frame_trace(frame) != nullptr; }
-void switch_frame_trace(PyFrameObject* frame, bool on);
+void switch_frame_trace(PyFrameObject* frame, bool on);  // leaves one that the program has set
 void switch_frame_trace_lines(PyFrameObject* frame, bool on);
 void switch_on_all_lines(PyFrameObject* innermost);  // of its callers, too
 
-// Else the program traces itself there, as what measures coverage does, and needs the lines and the f_trace of its frames.
-inline bool is_traced_by_us(PyThreadState* tstate) { return borrow_thread_state_traceobj(tstate) == gSelf.trace_dispatch; }
+// Else the program may trace itself there, as what measures coverage does, and needs the lines of its frames.
+inline bool is_traced_by_us(PyThreadState* tstate) {
+  return borrow_thread_state_traceobj(tstate) == gSelf.trace_dispatch;
+}
 
 int update_f_trace(PyFrameObject* frame, tThreadData* thread);               // 0, or -1
 int update_all_f_trace_in_stack(PyFrameObject* frame, tThreadData* thread);  // 0, or 1 when a frame failed

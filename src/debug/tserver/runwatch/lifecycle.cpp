@@ -65,7 +65,8 @@ int __tracer_init(PyObject* module, const tInitArguments& arguments) {
   Owned trace_dispatch(py.PyObject_GetAttrString(module, "trace_dispatch")), new_imports(py.PyList_New(0));
   if (!trace_dispatch || !new_imports) return 0;
   // What limits a test's time looks whose function traces, and waits for a user who is known to debug.
-  if (py.PyObject_SetAttrString(trace_dispatch, "__module__", Owned(c_string_to_pystring("bdb"))) != 0) py.PyErr_Clear();
+  if (py.PyObject_SetAttrString(trace_dispatch, "__module__", Owned(c_string_to_pystring("bdb"))) != 0)
+    py.PyErr_Clear();
   if (gSelf.initialized) __tracer_reset();
 
   gSelf.tracing = gSelf.idling = 0;

@@ -11,13 +11,8 @@ static bool is_installed(PyThreadState* tstate) {
 }
 
 static void install_trace_function(PyThreadState* tstate) {
-  tThreadData* thread = get_other_thread_data(&gSelf.threads, tstate);
-  if (!thread) return py.PyErr_Clear();
-  if (is_installed(tstate) || set_thread_state_trace_cfunc(tstate, c_dispatch, gSelf.trace_dispatch) == 0) {
-    thread->tstate_tracer_installed = 1;
-  } else {
+  if (!is_installed(tstate) && set_thread_state_trace_cfunc(tstate, c_dispatch, gSelf.trace_dispatch) != 0)
     DPRINTF(kLogCore, "Unable to set tracer in tstate %p, current tstate is %p\n", tstate, py.PyThreadState_Get());
-  }
 }
 
 bool trace_untraced_thread(PyThreadState* tstate) {
@@ -81,8 +76,6 @@ void remove_tracer_from_all_threads() {
   ThreadStates threads;
   while (PyThreadState* tstate = threads.Next()) {
     if (is_installed(tstate)) set_thread_state_trace_cfunc(tstate, nullptr, nullptr);
-    tThreadData* thread = find_thread_data(&gSelf.threads, tstate);
-    if (thread && !is_installed(tstate)) thread->tstate_tracer_installed = 0;
     remove_tracer_from_frames(tstate);
   }
 }
@@ -90,7 +83,6 @@ void remove_tracer_from_all_threads() {
 void remove_tracer_from_thread(PyThreadState* tstate) {
   remove_tracer_from_frames(tstate);
   if (is_installed(tstate)) set_thread_state_trace_cfunc(tstate, nullptr, nullptr);
-  if (tThreadData* thread = find_thread_data(&gSelf.threads, tstate)) thread->tstate_tracer_installed = 0;
 }
 
 // --- the eval-frame hook

@@ -46,7 +46,7 @@ static void reset_thread_data(tThreadData* thread) {
   set_f_trace_update_needed(thread, 0);
   PyObject* held[] = {thread->thread_name, thread->bot_frame,          thread->stop_frame,       thread->return_frame,
                       thread->curr_frame,  thread->sub_language_frame, thread->sub_language_hook};
-  thread->tracing = thread->tstate_tracer_installed = 0;
+  thread->tracing = 0;
   thread->should_debug = -1;
   thread->thread_name = thread->stop_frame = thread->sub_language_frame = thread->sub_language_hook = nullptr;
   thread->bot_frame = NewNone();

@@ -5,8 +5,7 @@
 #include "watchcorehash.h"
 
 struct tThreadData {
-  int tracing;                  // the tracer is installed in the thread's frames
-  int tstate_tracer_installed;  // its trace function is installed in the thread state
+  int tracing;  // the tracer is installed in the thread's frames
   PyThreadState* tstate;
   unsigned long thread_id;  // the interpreter's ident of the thread
   unsigned number;          // tells it from others that had the same thread state and ident; 0: it hasn't run yet
