@@ -63,6 +63,9 @@ class CListing:
     def HasModule(self, name):
         return name + ".py" in self.fFiles or name + ".pyi" in self.fFiles or name in self.fExtensions
 
+    def HasModules(self):
+        return bool(self.fFiles or self.fExtensions)
+
     def GetModuleNames(self):
         stems = {name.rpartition(".")[0] for name in self.fFiles if name.endswith((".py", ".pyi"))}
         return {name for name in stems | self.fExtensions if name.isidentifier()}
@@ -71,8 +74,12 @@ class CListing:
         return {name for name in self.fFolders if name.isidentifier()}
 
     def GetImportables(self):
-        """All that can make an import lead elsewhere. Each as its name, and the source file that stands for it."""
-        return {*((name, name) for name in self.fFiles if name.rpartition(".")[0].isidentifier()),
+        """All that can make an import lead elsewhere. Each as its name, and the source file that stands for it.
+
+        The folder itself is among them once it has a module.
+        """
+        return {*[("", "__init__.py")] * self.HasModules(),
+                *((name, name) for name in self.fFiles if name.rpartition(".")[0].isidentifier()),
                 *((name + ".so", name + ".py") for name in self.fExtensions),
                 *((name, name + "/__init__.py") for name in self.fFolders if name.removesuffix(kStubsSuffix).isidentifier())}
 

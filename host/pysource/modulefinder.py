@@ -104,13 +104,14 @@ class CModuleFinder:
             return None
         if name.startswith("."):
             return folder and self._FindRelative(name, folder)
-        mere_folder = None  # without __init__, it only counts where nothing else is found
-        for module in self._FindInTurn(name, folder):
-            if module.fFolders and not self._fListings[module.fFolders[0]].HasModule("__init__"):
-                mere_folder = mere_folder or module
-            else:
+        top, _, below = name.partition(".")
+        without_modules = []  # folders of data, mostly, which only count where nothing else has that name
+        for package in self._FindTopsInTurn(top, folder):
+            if package.fFolders and not any(self._fListings[each].HasModules() for each in package.fFolders):
+                without_modules.append(package)
+            elif module := self._FindBelow(package, below):
                 return module
-        return mere_folder
+        return next(filter(None, (self._FindBelow(package, below) for package in without_modules)), None)
 
     def _FindRelative(self, name, folder):
         below = name.lstrip(".")
@@ -118,25 +119,20 @@ class CModuleFinder:
             folder = os.path.dirname(folder)
         return self._FindBelow(self.GetPackageAt(folder), below)
 
-    def _FindInTurn(self, name, folder):
+    def _FindTopsInTurn(self, name, folder):
         """On the import path, and then around the file: a script finds what lies beside it, and what is started from a folder
         above finds what lies there.
 
         But what is called like an installed module because it adapts that for its package, and so imports it, isn't meant.
         """
-        if module := self._FindOnPath(name, folder):
+        if module := self._GetTopModule(name, folder is None or self.IsInLibrary(folder)):
             yield module
         while folder and self.IsOwn(folder) and folder not in self._fRoots:
-            module = self._FindBelow(self.GetPackageAt(folder), name)
-            may_adapt = "." not in name and self._fListings[folder].HasModule("__init__")
-            if module and not (may_adapt and self._fListings.ImportsItself(module.fPrimary, name)):
+            module = self._GetChild(self.GetPackageAt(folder), name)
+            is_in_package = self._fListings[folder].HasModule("__init__")
+            if module and not (is_in_package and self._fListings.ImportsItself(module.fPrimary, name)):
                 yield module
             folder = os.path.dirname(folder)
-
-    def _FindOnPath(self, name, folder):
-        top, _, below = name.partition(".")
-        library_first = folder is None or self.IsInLibrary(folder)
-        return self._FindBelow(self._GetTopModule(top, library_first), below)
 
     def _FindBelow(self, module, name):
         for part in name.split(".") if name else ():
@@ -225,7 +221,8 @@ class CModuleFinder:
         """The package that a folder belongs to, with its other folders; where no import leads there, the folder alone."""
         if folder not in self._fPackages:
             name = self.GetPackageName(folder)
-            package = self._FindOnPath(name, folder) if name and not name.startswith(".") else None
+            top, _, below = name.partition(".")
+            package = self._FindBelow(self._GetTopModule(top, self.IsInLibrary(folder)), below) if top else None
             if not package or folder not in package.fFolders + package.fStubFolders:
                 package = self._MakePackage(name, [folder])
             self._fPackages[folder] = package

@@ -14,7 +14,7 @@ FILES = """
     project/pkg/__init__.py project/pkg/sub.py project/pkg/deep/__init__.py project/pkg/not-a-name.py project/pkg/__pycache__/x.py
     project/env/pyvenv.cfg project/env/lib/site-packages/installed.py
     project/scripts/helpers.py project/scripts/daily/report.py project/src/shop/stock.py project/src/pkg/x.py
-    project/scripts/space.py project/scripts/daily/space/c.py
+    project/scripts/space.py project/scripts/data.py project/data/x/y.csv
     more/space/b.py more/lib/__init__.py more/lib/part.py more/lib-stubs/__init__.pyi more/lib-stubs/part.pyi more/typed.py
 """
 
@@ -75,8 +75,9 @@ def places(top, factory):
     ("helpers", "project/scripts", "project/scripts/helpers.py"),
     ("daily.report", "project/scripts/daily", "project/scripts/daily/report.py"),
     ("helpers", "project/scripts/daily", "project/scripts/helpers.py"),
-    ("space", "project/scripts/daily", "project/scripts/space.py"),
-    ("space.b", "project/scripts/daily", "more/space/b.py"),
+    ("data", "project/scripts", "project/scripts/data.py"),
+    ("data.x", "project/scripts", "project/data/x/__init__.py"),
+    ("space", "project/scripts", "project/space/__init__.py more/space/__init__.py"),
     ("", "project/scripts", ""),
     ("shop.stock", "project/scripts", "project/src/shop/stock.py"),
     (".stock", "project/src/shop", "project/src/shop/stock.py"),
