@@ -332,6 +332,15 @@ def test_what_class_methods_of_an_installed_class_set_is_known_beside_what_its_b
     assert (ask("made"), ask("gone")) == ([[], []], [INT, INT])
 
 
+def test_the_only_instance_of_an_installed_class_is_known(open_workspace, tmp_path_factory, install_at):
+    install_at(site := tmp_path_factory.mktemp("site"))
+    (site / "lib.py").write_text("class Pool:\n    one = None\n    @classmethod\n    def instance(cls):\n"
+                                 "        if cls.one is None:\n            cls.one = cls()\n        return cls.one\n")
+    w = open_workspace({"main.py": "import lib\nclass Own(lib.Pool):\n    one = None\n"})
+    assert ("instance", "lib", "Pool") in w.Resolve("main.py", 1, "lib.Pool.instance()")
+    assert w.Resolve("main.py", 3, "Own.one") == [("instance", "builtins", "None")]
+
+
 @pytest.mark.parametrize("body", ["    pass{}\n    v: {}\n", "    def m(self):\n        pass{}\n        self.v = {}()\n"])
 def test_a_question_right_behind_an_edit_of_a_class_sees_the_new_text(open_workspace, body):
     w = open_workspace({"lib.py": "class K:\n" + body.format("", "str"), "main.py": "from lib import K\nk: K\n"})

@@ -183,15 +183,19 @@ Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext&
   if (term->scope->IsTopLevelModule()) return first;
 
   // Where a class doesn't say what its attribute is, as in `self.name = self.name.strip()`, the next that has it may.
-  // None hides what that one binds, but not its annotation.
-  const bool only_hint_counts = !SaysNothing(first->resolved, *this, ctx);
+  // None hides what that one binds, but neither its annotation nor what the class's own class methods set.
+  const bool is_known = !SaysNothing(first->resolved, *this, ctx);
+  const py::Ref<CScope> holder = found.empty() ? nullptr : found[0].key->for_scope;
+  auto counts = [&](const LookupResult& next) {
+    CScope& scope = *next.key->for_scope;
+    return !is_known || MayHoldHint(next) || (scope.IsInstance() && scope.ClassForInstance() == holder);
+  };
   Result answer = first;
-  while (std::ranges::all_of(answer->resolved, IsNone) ||
-         (!only_hint_counts && SaysNothing(answer->resolved, *this, ctx))) {
+  while (std::ranges::all_of(answer->resolved, IsNone) || (!is_known && SaysNothing(answer->resolved, *this, ctx))) {
     if (found.empty() || ctx.OutOfTime()) return first;
     ++options.passed_over;
     found = LookupName(term, ctx, options);
-    if (!only_hint_counts || std::ranges::any_of(found, MayHoldHint)) answer = ResolveFound(found, term, ctx);
+    if (std::ranges::any_of(found, counts)) answer = ResolveFound(found, term, ctx);
   }
   // What replaces a method, as `self.items = items` in a subclass of dict, needn't be one.
   return std::ranges::any_of(answer->resolved, &CSingleResolvedInfo::IsDef) ? first : answer;
