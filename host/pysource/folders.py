@@ -91,7 +91,7 @@ class CListings(dict):
         super().__init__()
         self._fStates = {}  # those of the folders that hold the same names for as long as their state is the same
         self._fSources = {}  # the folders that were searched -> the paths of their sources
-        self._fImportsItself = {}  # the modules of which that was asked, and their names
+        self._fImportsItself = {}  # (a module's path, its name) -> its state, and whether it does
 
     def __missing__(self, folder):
         state = _GetState(folder)  # before it is read: what changes meanwhile shows the next time
@@ -119,17 +119,20 @@ class CListings(dict):
             if listing.GetContents() != before.GetContents():
                 self._fSources.clear()
                 came_or_went += [os.path.join(folder, source) for _, source in listing.GetImportables() ^ before.GetImportables()]
-        asked, self._fImportsItself = self._fImportsItself, {}
-        came_or_went += [path for (path, name), before in asked.items() if self.ImportsItself(path, name) != before]
+        for key, (state, before) in list(self._fImportsItself.items()):
+            if state is None or _GetState(key[0]) != state:
+                del self._fImportsItself[key]
+                if self.ImportsItself(*key) != before:
+                    came_or_went.append(key[0])
         return sorted(came_or_went)
 
     def ImportsItself(self, path, name):
         """Whether a module of this name imports it. The answer is renewed with the listings."""
         if (path, name) not in self._fImportsItself:
-            import_of_name = rf"^[ \t]*(?:import|from)[ \t]+{re.escape(name)}(?![\w.])"
-            found = re.search(import_of_name, sourcefiles.ReadIfThere(path), re.MULTILINE)
-            self._fImportsItself[path, name] = found is not None
-        return self._fImportsItself[path, name]
+            state = _GetState(path)
+            its_import = rf"\n[ \t]*(?:import|from)[ \t]+{re.escape(name)}(?![\w.])"
+            self._fImportsItself[path, name] = state, bool(re.search(its_import, "\n" + sourcefiles.ReadIfThere(path)))
+        return self._fImportsItself[path, name][1]
 
     def FindSources(self, top):
         """The paths of the Python files below a folder, sorted; without those of installed packages."""

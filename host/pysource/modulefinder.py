@@ -13,7 +13,8 @@ kAlwaysFromLibrary = frozenset({"typing_extensions"})  # its special forms count
 
 class CModule:
     """Paths, all of them. A package has folders, in which its submodules are sought."""
-    __slots__ = ("fName", "fPrimary", "fIsStandIn", "fSecondaries", "fFolders", "fStubFolders", "fInLibrary", "fChildren")
+    __slots__ = ("fName", "fPrimary", "fIsStandIn", "fSecondaries", "fFolders", "fStubFolders", "fInLibrary", "fChildren",
+                 "fIsData")
 
     def __init__(self, name, primary, is_stand_in):
         self.fName = name
@@ -23,6 +24,7 @@ class CModule:
         self.fFolders = []
         self.fStubFolders = []  # the same package in typeshed or in NAME-stubs
         self.fInLibrary = False
+        self.fIsData = False  # no module lies in its folders
         self.fChildren = {}
 
     def GetFiles(self):
@@ -45,6 +47,7 @@ class CModuleFinder:
         self._fRoots = {*self._fOwnDirs, *self._fLibraryDirs, *py_config.fSiteDirs}
         self._fAbsent = stubs.ReadAbsentModules(py_config.fTypeshedDir, py_config.version_triple)
         self._fTopModules = {}
+        self._fAround = {}
         self._fPackages = {}
         self._fRootOf = {}
         self._fInLibrary = {}
@@ -105,13 +108,13 @@ class CModuleFinder:
         if name.startswith("."):
             return folder and self._FindRelative(name, folder)
         top, _, below = name.partition(".")
-        without_modules = []  # folders of data, mostly, which only count where nothing else has that name
-        for package in self._FindTopsInTurn(top, folder):
-            if package.fFolders and not any(self._fListings[each].HasModules() for each in package.fFolders):
-                without_modules.append(package)
+        data = []  # only counts where nothing else has that name
+        for package in self._FindTops(top, folder):
+            if package.fIsData:
+                data.append(package)
             elif module := self._FindBelow(package, below):
                 return module
-        return next(filter(None, (self._FindBelow(package, below) for package in without_modules)), None)
+        return next(filter(None, (self._FindBelow(package, below) for package in data)), None)
 
     def _FindRelative(self, name, folder):
         below = name.lstrip(".")
@@ -119,20 +122,28 @@ class CModuleFinder:
             folder = os.path.dirname(folder)
         return self._FindBelow(self.GetPackageAt(folder), below)
 
-    def _FindTopsInTurn(self, name, folder):
-        """On the import path, and then around the file: a script finds what lies beside it, and what is started from a folder
-        above finds what lies there.
+    def _FindTops(self, name, folder):
+        """In turn: what the import path leads to, and what lies around the file."""
+        if module := self._GetTopModule(name, folder is None or self.IsInLibrary(folder)):
+            yield module
+        if folder:
+            yield from self._FindAround(name, folder)
+
+    def _FindAround(self, name, folder):
+        """A script finds what lies beside it, and what is started from a folder above finds what lies there.
 
         But what is called like an installed module because it adapts that for its package, and so imports it, isn't meant.
         """
-        if module := self._GetTopModule(name, folder is None or self.IsInLibrary(folder)):
-            yield module
-        while folder and self.IsOwn(folder) and folder not in self._fRoots:
-            module = self._GetChild(self.GetPackageAt(folder), name)
-            is_in_package = self._fListings[folder].HasModule("__init__")
-            if module and not (is_in_package and self._fListings.ImportsItself(module.fPrimary, name)):
-                yield module
-            folder = os.path.dirname(folder)
+        if (name, folder) not in self._fAround:
+            found = []
+            if self.IsOwn(folder) and folder not in self._fRoots:
+                module = self._GetChild(self.GetPackageAt(folder), name)
+                is_in_package = self._fListings[folder].HasModule("__init__")
+                if module and not (is_in_package and self._fListings.ImportsItself(module.fPrimary, name)):
+                    found.append(module)
+                found += self._FindAround(name, os.path.dirname(folder))
+            self._fAround[name, folder] = found
+        return self._fAround[name, folder]
 
     def _FindBelow(self, module, name):
         for part in name.split(".") if name else ():
@@ -213,6 +224,7 @@ class CModuleFinder:
         package = self._MakeModule(name, portions[0], "__init__")
         package.fSecondaries += [os.path.join(folder, "__init__.py") for folder in portions[1:]]
         package.fFolders = portions
+        package.fIsData = not any(self._fListings[folder].HasModules() for folder in portions)
         return package
 
     # ---- from a file to its module
