@@ -45,11 +45,9 @@ class CPyConfig:
         environment = self._FindEnvironment()
         site_dirs = environment.FindSiteDirs() if environment else self._fInterpreterSiteDirs
         self.fSiteDirs = list(dict.fromkeys(map(os.path.realpath, site_dirs)))
+        path = *self.fOwnDirs, *self.fLibraryDirs, *self.fSiteDirs
+        self.python_path_locs = [location.CreateFromFilename(folder) for folder in path]
         return before != (self.fOwnDirs, self.fSiteDirs)
-
-    @property
-    def python_path_locs(self):
-        return [location.CreateFromFilename(folder) for folder in (*self.fOwnDirs, *self.fLibraryDirs, *self.fSiteDirs)]
 
 
 def _ExistingFolder(path):
