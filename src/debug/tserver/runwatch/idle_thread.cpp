@@ -105,8 +105,8 @@ static long long wake_interval() {  // in microseconds
 static void idle_thread_func(void* argument) {
   auto* single = static_cast<tIdleThreadSingleData*>(argument);
   tIdleThreadData* data = &gSelf.idle_thread;
-  // Up to 3.11 a child that is forked while a thread state is made hangs. So the thread keeps one, and who starts it keeps
-  // the interpreter lock until it has that.
+  // Up to 3.11 a child that is forked while a thread state is made hangs. So the thread keeps one, and who starts it
+  // keeps the interpreter lock until it has that.
   bool keeps_state = !PythonAtLeast(3, 12);
   if (keeps_state) py.PyThreadState_New(py.PyInterpreterState_Main());
   unlock(data);

@@ -100,13 +100,18 @@ static Function own_function() {  // of the interpreter
   return reinterpret_cast<Function>(py._PyEval_EvalFrameDefault);
 }
 
-// A hook forwards to the function it replaced. But other libraries come and go with functions of their own, and put back
-// what they found: that may be our hook after we removed it, and one that ours replaced may now be on top and call ours.
+// A hook forwards to the function it replaced. But other libraries come and go with functions of their own, and put
+// back what they found: that may be our hook after we removed it, and one that ours replaced may now be on top and call
+// ours.
+template <typename Function>
+[[gnu::noinline]] static Function next_beside_others(Function& replaced, Function (*top)()) {
+  if (!replaced || replaced == top()) replaced = own_function<Function>();
+  return replaced;
+}
+
 template <typename Function>
 static Function next_function(Function& replaced, Function (*top)()) {
-  auto own = own_function<Function>();
-  if (replaced != own && (!replaced || replaced == top())) replaced = own;
-  return replaced;
+  return replaced == own_function<Function>() ? replaced : next_beside_others(replaced, top);
 }
 
 // What is next must be known before anything lets another thread remove the hook.
