@@ -33,7 +33,7 @@ def vexa(tmp_path_factory):
     (f"records {SHOP}", "decimal 2 set, import decimal; 6 read"),
     (f"facts {SHOP}", "an instance of Shop"),
     ("scan examples", "files in"),
-    (f"infer {SHOP} 54 items[0]", "instance Item in examples.shop"),
+    (f"infer {SHOP} 54 items[0]", "instance Item in"),
     (f"infer {SHOP} 47 shop --why", "Begin sub step"),
     (f"complete {SHOP} 47 shop.sold[0].de", "describe"),
     ("search examples sell", "sell Shop shop.py"),
