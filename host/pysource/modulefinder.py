@@ -211,7 +211,16 @@ class CModuleFinder:
                 return self._MakeModule(name, folder, leaf)
             if below and below not in portions:
                 portions.append(below)
-        return self._MakePackage(name, portions) if portions and namespaces else None
+        return self._MakePackageOfFolders(name, leaf, portions) if portions and namespaces else None
+
+    def _MakePackageOfFolders(self, name, leaf, portions):
+        """In a repository such a folder is often that of a project, and holds the package that has its name."""
+        above = portions + [os.path.join(folder, "src") for folder in portions if "src" in self._fListings[folder].fFolders]
+        namesakes = [os.path.join(folder, leaf) for folder in above if leaf in self._fListings[folder].fFolders]
+        namesakes = [folder for folder in namesakes if self._fListings[folder].HasModule("__init__")]
+        package = self._MakePackage(name, namesakes + portions)
+        self._fPackages.update(dict.fromkeys(namesakes, package))
+        return package
 
     def _MakeModule(self, name, folder, stem):
         files, path = self._fListings[folder].fFiles, os.path.join(folder, stem)
@@ -237,7 +246,7 @@ class CModuleFinder:
             package = self._FindBelow(self._GetTopModule(top, self.IsInLibrary(folder)), below) if top else None
             if not package or folder not in package.fFolders + package.fStubFolders:
                 package = self._MakePackage(name, [folder])
-            self._fPackages[folder] = package
+            self._fPackages.setdefault(folder, package)
         return self._fPackages[folder]
 
     def GetModuleOf(self, path):

@@ -15,6 +15,8 @@ FILES = """
     project/env/pyvenv.cfg project/env/lib/site-packages/installed.py
     project/scripts/helpers.py project/scripts/daily/report.py project/src/shop/stock.py project/src/pkg/x.py
     project/scripts/space.py project/scripts/data.py project/data/x/y.csv
+    project/tool/setup.py project/tool/docs/conf.py project/tool/tool/__init__.py project/tool/tool/part.py
+    project/kit/setup.py project/kit/src/kit/__init__.py
     more/space/b.py more/lib/__init__.py more/lib/part.py more/lib-stubs/__init__.pyi more/lib-stubs/part.pyi more/typed.py
 """
 
@@ -78,6 +80,12 @@ def places(top, factory):
     ("data", "project/scripts", "project/scripts/data.py"),
     ("data.x", "project/scripts", "project/data/x/__init__.py"),
     ("space", "project/scripts", "project/space/__init__.py more/space/__init__.py"),
+    ("tool", "project/scripts", "project/tool/tool/__init__.py project/tool/__init__.py"),
+    ("kit", "project/tool/tool", "project/kit/src/kit/__init__.py project/kit/__init__.py"),
+    ("tool.part", "project/tool", "project/tool/tool/part.py"),
+    ("tool.tool.part", "project", "project/tool/tool/part.py"),
+    ("tool.docs.conf", "project", "project/tool/docs/conf.py"),
+    (".part", "project/tool/tool", "project/tool/tool/part.py"),
     ("", "project/scripts", ""),
     ("shop.stock", "project/scripts", "project/src/shop/stock.py"),
     (".stock", "project/src/shop", "project/src/shop/stock.py"),
