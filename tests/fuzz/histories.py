@@ -18,7 +18,7 @@ from pysource.workspace import CWorkspace
 
 PATHS = "lib/__init__.py", "lib/kit.py", "shop.py", "main.py"
 INSTALLED = ".venv/lib/python3/site-packages/"
-FOLDERS = "", "backend/", "src/", "scripts/", "scripts/daily/", "lib/", "lib/src/", INSTALLED  # a project has two of them
+FOLDERS = "", "backend/", "src/", "scripts/", "scripts/daily/", "lib/", "lib/src/", INSTALLED  # two in a project
 VALUES = "1", "'a'", "1.5", "b'a'"
 BOX = """\
 class Box:
