@@ -164,6 +164,19 @@ def attributes_of_module_and_classes_are_final():
     fails(AttributeError, "Attribute error", getattr, registry["a"], "fChecksum")
 
 
+@check
+def what_the_ide_may_use_keeps_its_name():
+    m = load()
+    names = {m.CPerThread: """
+        fOuterMostFrame fStopFrame fDontStopLinenoRange fReturnFrame fStopAtNextLine fSteppingEventsNeeded fCheckSuspendLock
+        fExitingWithException fSuspendLock fThreadName fSteppingCodeObjects fDebugPolicy"""}
+    if GEN:
+        names[m._CCanonicalPathnameMgr] = """
+            fByName fByUniqueFileno fByChecksum fNotFoundCache fChecksumCallback
+            _AbsPath _Stat _PrunePycPyo _GetWindowsLongPathName _GetUniqueFileno"""
+    same([name for cls in names for name in names[cls].split() if not hasattr(cls, name)], [])
+
+
 @plain
 def failures_name_their_way_in_the_log():
     m = load()
