@@ -1161,7 +1161,8 @@ def exit_while_threads_run_into_breakpoints():
 
 @case
 def idle_calls():
-    """They come while the program runs, and while it blocks; one may end the tracing."""
+    """They come while the program runs, and while it blocks; one may end the tracing. What traces memory needs the
+    interpreter lock for whatever a thread allocates as it begins."""
     times = []
 
     def idle():
@@ -1170,6 +1171,7 @@ def idle_calls():
             debugged.tracer.stop_trace()
     debugged = Debugged("", idle=idle)
     if VERSION >= (3, 7):
+        __import__("tracemalloc").start()
         debugged.tracer.set_use_idle_thread(1)
     same(debugged.tracer.get_use_idle_thread(), int(VERSION >= (3, 7)))
     debugged.tracer.start_trace()

@@ -105,11 +105,10 @@ static long long wake_interval() {  // in microseconds
 static void idle_thread_func(void* argument) {
   auto* single = static_cast<tIdleThreadSingleData*>(argument);
   tIdleThreadData* data = &gSelf.idle_thread;
-  // Up to 3.11 a child that is forked while a thread state is made hangs. So the thread keeps one, and who starts it
-  // keeps the interpreter lock until it has that.
+  // Up to 3.11 a child that is forked while a thread state is made hangs. So the thread keeps one.
   bool keeps_state = !PythonAtLeast(3, 12);
   if (keeps_state) py.PyThreadState_New(py.PyInterpreterState_Main());
-  unlock(data);
+  py.PyThread_release_lock(data->acquiring_gil_lock);
   log_without_python("entering idle_thread_func())\n");
   while (py.PyThread_acquire_lock_timed(single->stop_lock, wake_interval(), 0) != 1) idle_thread_cycle(data);
   if (keeps_state) with_gil(data, [] { py.PyGILState_Release(PyGILState_LOCKED); });  // the next release deletes it
@@ -117,6 +116,18 @@ static void idle_thread_func(void* argument) {
   py.PyThread_free_lock(single->stop_lock);
   free(single);
   log_without_python("leaving idle_thread_func())\n");
+}
+
+// Starts the thread and waits until it has its state.
+static bool start_thread(tIdleThreadData* data) {
+  constexpr long long kPatience = 20000;
+  PyThread_type_lock lock = data->acquiring_gil_lock;
+  acquire_thread_mutex(lock, WAIT_LOCK);
+  bool started = py.PyThread_start_new_thread(idle_thread_func, data->single) != ~0ul;
+  // Nobody can fork meanwhile, but where tracemalloc traces what is allocated, that needs the interpreter lock.
+  if (started && py.PyThread_acquire_lock_timed(lock, kPatience, 0) != 1) acquire_thread_mutex(lock, WAIT_LOCK);
+  py.PyThread_release_lock(lock);
+  return started;
 }
 
 int start_idle_thread(tIdleThreadData* data) {
@@ -127,14 +138,9 @@ int start_idle_thread(tIdleThreadData* data) {
   single->stop_lock = allocate_thread_mutex();
   if (single->stop_lock) {
     py.PyThread_acquire_lock(single->stop_lock, WAIT_LOCK);
-    lock(data);
-    bool started = py.PyThread_start_new_thread(idle_thread_func, single) != ~0ul;
-    if (started) lock(data);  // as soon as the thread has its state
-    unlock(data);
-    if (started) {
-      data->single = single;
-      return 0;
-    }
+    data->single = single;
+    if (start_thread(data)) return 0;
+    data->single = nullptr;
     py.PyThread_release_lock(single->stop_lock);
     py.PyThread_free_lock(single->stop_lock);
   }
