@@ -896,6 +896,40 @@ def threads_in_the_place_of_others():
 
 
 @case
+def threads_in_the_place_of_others_before_tracing():
+    """Nor has it them when the tracing ended meanwhile and begins anew while it runs."""
+    if VERSION < (3, 10):                   # where a thread that runs isn't traced
+        return
+    debugged, ids, go = Debugged("def work():\n    a = 1\n", 2, then="step_into"), [], []
+    tracer, work = debugged.tracer, debugged.load()["work"]
+
+    def stepped():
+        work()
+        ids.append(0)
+
+    def free():
+        ids.append(1)
+        while not go:
+            time.sleep(0.001)
+        ids.append(2)
+    for i in range(20):
+        ids[:], go[:] = [], []
+        tracer.start_trace()
+        start_new_thread(stepped, ())
+        assert until(lambda: ids)
+        time.sleep(0.005)
+        tracer.stop_trace()
+        start_new_thread(free, ())
+        assert until(lambda: len(ids) == 2)
+        del debugged.seen[:]
+        tracer.start_trace()
+        go.append(1)
+        assert until(lambda: len(ids) == 3)
+        tracer.stop_trace()
+        same(debugged.seen, [])
+
+
+@case
 def calls_while_another_thread_forks():
     """The interpreter has the log's lock taken before a fork, and released after it."""
     debugged, over = Debugged("a = 1\n", 1), []

@@ -38,13 +38,19 @@ bool trace_untraced_thread(PyThreadState* tstate) {
 
 // --- all threads
 
+static void install_tracer(PyThreadState* tstate) {
+  tThreadData* thread = get_other_thread_data(&gSelf.threads, tstate);
+  if (!thread) return py.PyErr_Clear();
+  ThreadInUse in_use(thread);  // it is dropped last: that may let the thread go on, and end
+  if (is_left_by_ended_thread(thread)) remove_thread_data(&gSelf.threads, tstate);
+  install_trace_function(tstate);
+  install_tracer_into_frames(tstate);
+}
+
 void install_tracer_in_all_threads() {
   if (PythonAtLeast(3, 12)) py.PyEval_SetTraceAllThreads(c_dispatch, gSelf.trace_dispatch);
   ThreadStates threads;
-  while (PyThreadState* tstate = threads.Next()) {
-    install_trace_function(tstate);
-    install_tracer_into_frames(tstate);
-  }
+  while (PyThreadState* tstate = threads.Next()) install_tracer(tstate);
 }
 
 static uint64_t newest_thread(PyThreadState* tstate) {
@@ -57,13 +63,7 @@ static void trace_threads_since(uint64_t last) {
   SavedError saved;
   ThreadStates threads;
   while (PyThreadState* tstate = threads.Next()) {
-    if (py.PyThreadState_GetID(tstate) <= last || borrow_thread_state_traceobj(tstate)) continue;
-    tThreadData* old = get_other_thread_data(&gSelf.threads, tstate);  // of one that ended and had the same address
-    if (!old) return;
-    ThreadInUse in_use(old);  // it is dropped last: that may let this thread go on, and end
-    remove_thread_data(&gSelf.threads, tstate);
-    install_trace_function(tstate);
-    install_tracer_into_frames(tstate);
+    if (py.PyThreadState_GetID(tstate) > last && !borrow_thread_state_traceobj(tstate)) install_tracer(tstate);
   }
 }
 

@@ -58,10 +58,21 @@ static void reset_thread_data(tThreadData* thread) {
   for (PyObject* o : held) XDecRef(o);
 }
 
+// Tells a thread from one that ended: idents, as the addresses of thread states, are used again. Before 3.9, 0 for others
+// than the calling thread.
+static uint64_t number_of(PyThreadState* tstate) {
+  if (PythonAtLeast(3, 9)) return py.PyThreadState_GetID(tstate);
+  static uint64_t last;
+  [[gnu::tls_model("initial-exec")]] static thread_local uint64_t own;
+  if (tstate != py.PyThreadState_Get()) return 0;
+  return own ? own : own = ++last;
+}
+
 static tThreadData* new_thread_data(PyThreadState* tstate) {
   auto* thread = static_cast<tThreadData*>(calloc(1, sizeof(tThreadData)));
   if (!thread) return nullptr;
   thread->tstate = tstate;
+  thread->number = number_of(tstate);
   thread->thread_id = get_thread_state_thread_id(tstate);
   reset_thread_data(thread);
   return thread;
@@ -116,25 +127,23 @@ tThreadData* find_thread_data(tThreadTable* table, PyThreadState* tstate) {
   return entry ? sLastFound = static_cast<tThreadData*>(entry->value) : nullptr;
 }
 
-// Of the calling thread. The interpreter's idents, as the addresses of thread states, are used again.
-static unsigned own_number() {
-  static unsigned last;
-  [[gnu::tls_model("initial-exec")]] static thread_local unsigned number;
-  return number ? number : number = ++last;
-}
-
 // Who holds the debug-server mutex is told by the thread's ident, and that must be this thread's: a record may be left
 // from a thread that ended, or be made before its thread ran.
 static tThreadData* with_own_ident(tThreadData* thread, PyThreadState* tstate) {
   if (!thread) return nullptr;
   thread->thread_id = get_thread_state_thread_id(tstate);
-  if (!thread->number) thread->number = own_number();
+  if (!thread->number) thread->number = number_of(tstate);
   return thread;
 }
 
+bool is_left_by_ended_thread(const tThreadData* thread) {
+  uint64_t number = number_of(thread->tstate);
+  return number && thread->number && thread->number != number;
+}
+
 void forget_ended_thread(tThreadData* thread) {
-  if (thread->number == own_number()) return;
-  thread->number = own_number();
+  if (!is_left_by_ended_thread(thread)) return;
+  thread->number = number_of(thread->tstate);
   thread->tracing = 0;
   thread->should_debug = -1;
 }

@@ -8,7 +8,7 @@ struct tThreadData {
   int tracing;  // the tracer is installed in the thread's frames
   PyThreadState* tstate;
   unsigned long thread_id;  // the interpreter's ident of the thread
-  unsigned number;          // tells it from others that had the same thread state and ident; 0: it hasn't run yet
+  uint64_t number;          // tells it from others that had the same thread state and ident; 0: not known yet
   int should_debug;         // cached answer of the server's thread policy; -1: not asked yet
 
   PyObject* thread_name;         // of its main function; null until it is known
@@ -54,7 +54,8 @@ void forget_threads_lost_in_fork(tThreadTable* table, PyThreadState* survivor);
 // The record is made when missing; null with an error when that fails.
 tThreadData* get_current_thread_data(tThreadTable* table);
 tThreadData* get_other_thread_data(tThreadTable* table, PyThreadState* tstate);
-void forget_ended_thread(tThreadData* thread);  // when the record is left from one before the calling thread
+bool is_left_by_ended_thread(const tThreadData* thread);  // whose address another one has now
+void forget_ended_thread(tThreadData* thread);            // when that is the calling one
 void reinit_thread_data_for_tstate(tThreadData* thread, PyThreadState* tstate);
 
 // Thread states are named to Python by their address.
