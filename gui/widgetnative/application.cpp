@@ -10,8 +10,8 @@ VexaGuiApplication::VexaGuiApplication() : QApplication(gNoArguments, nullptr) {
 VexaGuiApplication::VexaGuiApplication(int& argc, char** argv) : QApplication(argc, argv) {}
 
 VexaGuiApplication::~VexaGuiApplication() {
-  Release(fNativeKeyEventCallback);
-  Release(fFileOpenCallback);
+  Release(native_key_event_callback_);
+  Release(file_open_callback_);
 }
 
 VexaGuiApplication* VexaGuiApplication::CreateInstance(PyObject* argv) {
@@ -39,14 +39,14 @@ VexaGuiApplication* VexaGuiApplication::CreateInstance(PyObject* argv) {
 static void Hold(py::Object& place, PyObject* callback) {
   place = PyCallable_Check(callback) ? py::Object::Share(callback) : py::Object();
 }
-void VexaGuiApplication::SetFileOpenCallback(PyObject* callback) { Hold(fFileOpenCallback, callback); }
-void VexaGuiApplication::SetNativeKeyEventCallback(PyObject* callback) { Hold(fNativeKeyEventCallback, callback); }
+void VexaGuiApplication::SetFileOpenCallback(PyObject* callback) { Hold(file_open_callback_, callback); }
+void VexaGuiApplication::SetNativeKeyEventCallback(PyObject* callback) { Hold(native_key_event_callback_, callback); }
 
 bool VexaGuiApplication::event(QEvent* e) {
-  if (fFileOpenCallback && e->type() == QEvent::FileOpen) {
+  if (file_open_callback_ && e->type() == QEvent::FileOpen) {
     QByteArray name = static_cast<QFileOpenEvent*>(e)->file().toUtf8();
     PythonLock lock;
-    py::Object callback = fFileOpenCallback;  // it may replace itself
+    py::Object callback = file_open_callback_;  // it may replace itself
     py::Object text = py::Object::Adopt(PyUnicode_FromStringAndSize(name.constData(), name.size()));
     py::Object result = text ? py::Object::Adopt(PyObject_CallOneArg(callback.get(), text.get())) : py::Object();
     if (result) PyObject_IsTrue(result.get());
@@ -56,6 +56,6 @@ bool VexaGuiApplication::event(QEvent* e) {
 }
 
 bool VexaGuiByTypeEventFilter::eventFilter(QObject* watched, QEvent* e) {
-  if (fUpStream && fValidEventTypes.contains(int(e->type()))) return fUpStream->eventFilter(watched, e);
+  if (upstream_ && valid_event_types_.contains(int(e->type()))) return upstream_->eventFilter(watched, e);
   return false;
 }

@@ -23,18 +23,18 @@ class VexaGuiApplication : public QApplication {
   bool event(QEvent* e) override;
 
  private:
-  py::Object fNativeKeyEventCallback;
-  py::Object fFileOpenCallback;
+  py::Object native_key_event_callback_;
+  py::Object file_open_callback_;
 };
 
 class VexaGuiByTypeEventFilter : public QObject {
  public:
-  VexaGuiByTypeEventFilter(QObject* upstream, QObject* parent) : QObject(parent), fUpStream(upstream) {}
+  VexaGuiByTypeEventFilter(QObject* upstream, QObject* parent) : QObject(parent), upstream_(upstream) {}
 
-  void SetValidEventTypes(const QList<int>& types) { fValidEventTypes = QSet<int>(types.begin(), types.end()); }
+  void SetValidEventTypes(const QList<int>& types) { valid_event_types_ = QSet<int>(types.begin(), types.end()); }
   bool eventFilter(QObject* watched, QEvent* e) override;
 
  private:
-  QPointer<QObject> fUpStream;  // without it, events go on as normal
-  QSet<int> fValidEventTypes;
+  QPointer<QObject> upstream_;  // without it, events go on as normal
+  QSet<int> valid_event_types_;
 };

@@ -6,125 +6,125 @@
 #include <vector>
 
 struct CIdleEntry {
-  int fPriority;
-  quint64 fIdleId;
-  int fRunning;  // calls of it in progress: it is never entered twice
-  py::Object fCallback;
+  int priority;
+  quint64 id;
+  int running;  // calls of it in progress: it is never entered twice
+  py::Object callback;
 };
 
 struct CPriorityGroup {
-  int fPriority;
-  int fBusy = 0;                     // while above 0 somebody stands in this group, and it is not freed
-  std::vector<CIdleEntry> fEntries;  // by id
+  int priority;
+  int busy = 0;                     // while above 0 somebody stands in this group, and it is not freed
+  std::vector<CIdleEntry> entries;  // by id
 };
 
 constexpr int kFallbackInterval = 50;  // ms
 
 class VexaGuiIdleCallbackSupport::Queue {
  public:
-  explicit Queue(QObject* owner) : fOwner(owner) {}
+  explicit Queue(QObject* owner) : owner(owner) {}
 
-  QObject* fOwner;  // null when the object is gone; whoever called Python asks before going on
-  py::Object fIdleEndedCallback;
-  int fDepth = 0;                                                // idle runs in progress, one inside the other
-  std::vector<int> fTimerIds;                                    // the timer at k drives a run that starts at depth k
-  std::vector<std::unique_ptr<CPriorityGroup>> fPriorityGroups;  // by priority
-  quint64 fNextIdleId = 1;
-  std::map<quint64, int> fPriorityById;
-  bool fBlocked = false;
-  bool fEnableDebugLogging = false;
-  int fFallbackTimerId = 0;
-  bool fZeroTimerFired = false;
+  QObject* owner;  // null when the object is gone; whoever called Python asks before going on
+  py::Object ended_callback;
+  int runs_in_progress = 0;                             // idle runs in progress, one inside the other
+  std::vector<int> timers;                              // the timer at k drives a run that starts at depth k
+  std::vector<std::unique_ptr<CPriorityGroup>> groups;  // by priority
+  quint64 next_id = 1;
+  std::map<quint64, int> priority_by_id;
+  bool is_blocked = false;
+  bool is_logging = false;
+  int fallback_timer = 0;
+  bool zero_timer_fired = false;
 
   void SetTimerCount(size_t count) {
-    if (!fOwner) return;
-    while (fTimerIds.size() > count) {
-      fOwner->killTimer(fTimerIds.back());
-      fTimerIds.pop_back();
+    if (!owner) return;
+    while (timers.size() > count) {
+      owner->killTimer(timers.back());
+      timers.pop_back();
     }
-    while (fTimerIds.size() < count) fTimerIds.push_back(fOwner->startTimer(0, Qt::CoarseTimer));
-    if (fTimerIds.empty() && fFallbackTimerId) {
-      fOwner->killTimer(std::exchange(fFallbackTimerId, 0));
-      fZeroTimerFired = false;
-    } else if (!fTimerIds.empty() && !fFallbackTimerId)
-      fFallbackTimerId = fOwner->startTimer(kFallbackInterval, Qt::CoarseTimer);
+    while (timers.size() < count) timers.push_back(owner->startTimer(0, Qt::CoarseTimer));
+    if (timers.empty() && fallback_timer) {
+      owner->killTimer(std::exchange(fallback_timer, 0));
+      zero_timer_fired = false;
+    } else if (!timers.empty() && !fallback_timer)
+      fallback_timer = owner->startTimer(kFallbackInterval, Qt::CoarseTimer);
   }
 
   auto GroupPlace(int priority) {
-    return std::ranges::lower_bound(fPriorityGroups, priority, {}, [](auto& group) { return group->fPriority; });
+    return std::ranges::lower_bound(groups, priority, {}, [](auto& group) { return group->priority; });
   }
   CPriorityGroup* FindGroup(int priority, bool create) {
     auto place = GroupPlace(priority);
-    if (place != fPriorityGroups.end() && (*place)->fPriority == priority) return place->get();
+    if (place != groups.end() && (*place)->priority == priority) return place->get();
     if (!create) return nullptr;
     auto group = std::make_unique<CPriorityGroup>();
-    group->fPriority = priority;
-    return fPriorityGroups.insert(place, std::move(group))->get();
+    group->priority = priority;
+    return groups.insert(place, std::move(group))->get();
   }
   static size_t FindEntry(const CPriorityGroup& group, quint64 id) {
-    return std::ranges::lower_bound(group.fEntries, id, {}, &CIdleEntry::fIdleId) - group.fEntries.begin();
+    return std::ranges::lower_bound(group.entries, id, {}, &CIdleEntry::id) - group.entries.begin();
   }
 
   bool DropGroupIfIdle(CPriorityGroup& group) {
-    if (!group.fEntries.empty() || group.fBusy) return false;
-    fPriorityGroups.erase(GroupPlace(group.fPriority));
-    if (fPriorityGroups.empty()) SetTimerCount(0);
+    if (!group.entries.empty() || group.busy) return false;
+    groups.erase(GroupPlace(group.priority));
+    if (groups.empty()) SetTimerCount(0);
     return true;
   }
 
   void EndEntry(CPriorityGroup& group, size_t b) {
     PythonLock lock;
-    quint64 id = group.fEntries[b].fIdleId;
-    py::Object callback = std::move(group.fEntries[b].fCallback), ended = fIdleEndedCallback;
-    group.fEntries.erase(group.fEntries.begin() + b);
-    ++group.fBusy;
+    quint64 id = group.entries[b].id;
+    py::Object callback = std::move(group.entries[b].callback), ended = ended_callback;
+    group.entries.erase(group.entries.begin() + b);
+    ++group.busy;
     if (ended) {
       py::Object number = py::Object::Adopt(PyLong_FromUnsignedLongLong(id));
       if (number) py::Object::Adopt(PyObject_CallOneArg(ended.get(), number.get()));
       PrintError();
     }
     callback = {};
-    --group.fBusy;
+    --group.busy;
     DropGroupIfIdle(group);
   }
 
   // Calls the callables that stand in the group now, each once; returns how many.
   int RunGroup(CPriorityGroup& group) {
-    auto& entries = group.fEntries;
+    auto& entries = group.entries;
     if (entries.empty()) return 0;
-    ++group.fBusy;
-    const quint64 last = entries.back().fIdleId;
+    ++group.busy;
+    const quint64 last = entries.back().id;
     int called = 0;
-    for (size_t b = 0; b < entries.size() && entries[b].fIdleId <= last;) {
-      if (entries[b].fRunning) {
+    for (size_t b = 0; b < entries.size() && entries[b].id <= last;) {
+      if (entries[b].running) {
         ++b;
         continue;
       }
-      const quint64 id = entries[b].fIdleId;
-      ++entries[b].fRunning;
+      const quint64 id = entries[b].id;
+      ++entries[b].running;
       bool keep = RunIdleCallback(entries[b]);
       ++called;
-      if (!fOwner) break;
+      if (!owner) break;
       b = FindEntry(group, id);  // Python ran: entries may have come and gone
       if (b == entries.size()) break;
-      if (entries[b].fIdleId != id) continue;
-      --entries[b].fRunning;
+      if (entries[b].id != id) continue;
+      --entries[b].running;
       if (keep) ++b;
       else EndEntry(group, b);
-      if (!fOwner) break;
+      if (!owner) break;
     }
-    --group.fBusy;
+    --group.busy;
     return called;
   }
 
   bool RunIdleCallback(const CIdleEntry& entry) {
     PythonLock lock;
-    py::Object callback = entry.fCallback;
-    if (fEnableDebugLogging) Log(PyUnicode_FromFormat("Calling idle: %R\n", callback.get()));
+    py::Object callback = entry.callback;
+    if (is_logging) Log(PyUnicode_FromFormat("Calling idle: %R\n", callback.get()));
     py::Object result = py::Object::Adopt(PyObject_CallNoArgs(callback.get()));
     int truth = result ? PyObject_IsTrue(result.get()) : -1;
     PrintError();
-    if (fEnableDebugLogging) Log(PyUnicode_FromFormat("Idle returned %d\n", truth));
+    if (is_logging) Log(PyUnicode_FromFormat("Idle returned %d\n", truth));
     return truth == 1;
   }
   static void Log(PyObject* made) {
@@ -135,68 +135,68 @@ class VexaGuiIdleCallbackSupport::Queue {
   }
 
   void Run() {  // the first group, by priority, in which something can run
-    const int depth = fDepth;
-    fDepth = depth + 1;
+    const int depth = runs_in_progress;
+    runs_in_progress = depth + 1;
     SetTimerCount(depth + 2);  // the second for an event loop that a callable opens
-    for (size_t i = 0; i < fPriorityGroups.size();) {
-      CPriorityGroup& group = *fPriorityGroups[i];
+    for (size_t i = 0; i < groups.size();) {
+      CPriorityGroup& group = *groups[i];
       int called = RunGroup(group);
-      if (!fOwner) return;
+      if (!owner) return;
       if (!DropGroupIfIdle(group)) ++i;
       if (called > 0) break;
     }
-    fDepth = depth;
+    runs_in_progress = depth;
   }
 
   void End() {  // the object goes; callables that are left are neither called nor reported
     SetTimerCount(0);
-    fOwner = nullptr;
-    Release(fIdleEndedCallback);
-    for (auto& group : fPriorityGroups)
-      for (auto& entry : group->fEntries) Release(entry.fCallback);
+    owner = nullptr;
+    Release(ended_callback);
+    for (auto& group : groups)
+      for (auto& entry : group->entries) Release(entry.callback);
   }
 };
 
-VexaGuiIdleCallbackSupport::VexaGuiIdleCallbackSupport(PyObject* callback) : fQueue(std::make_shared<Queue>(this)) {
-  fQueue->fIdleEndedCallback = py::Object::Share(callback);
+VexaGuiIdleCallbackSupport::VexaGuiIdleCallbackSupport(PyObject* callback) : queue_(std::make_shared<Queue>(this)) {
+  queue_->ended_callback = py::Object::Share(callback);
 }
-VexaGuiIdleCallbackSupport::~VexaGuiIdleCallbackSupport() { fQueue->End(); }
+VexaGuiIdleCallbackSupport::~VexaGuiIdleCallbackSupport() { queue_->End(); }
 
 quint64 VexaGuiIdleCallbackSupport::AddCallback(PyObject* callback, int priority) {
-  const quint64 id = fQueue->fNextIdleId++;
-  fQueue->FindGroup(priority, true)->fEntries.push_back({priority, id, 0, py::Object::Share(callback)});
-  fQueue->fPriorityById[id] = priority;
-  fQueue->SetTimerCount(fQueue->fDepth + 1);
+  const quint64 id = queue_->next_id++;
+  queue_->FindGroup(priority, true)->entries.push_back({priority, id, 0, py::Object::Share(callback)});
+  queue_->priority_by_id[id] = priority;
+  queue_->SetTimerCount(queue_->runs_in_progress + 1);
   return id;
 }
 
 bool VexaGuiIdleCallbackSupport::RemoveCallback(quint64 idle_id) {
-  std::shared_ptr<Queue> queue = fQueue;
-  auto found = queue->fPriorityById.find(idle_id);
-  if (found == queue->fPriorityById.end()) return false;
+  std::shared_ptr<Queue> queue = queue_;
+  auto found = queue->priority_by_id.find(idle_id);
+  if (found == queue->priority_by_id.end()) return false;
   CPriorityGroup* group = queue->FindGroup(found->second, false);
-  queue->fPriorityById.erase(found);
+  queue->priority_by_id.erase(found);
   if (!group) return false;
   size_t b = Queue::FindEntry(*group, idle_id);
-  if (b == group->fEntries.size() || group->fEntries[b].fIdleId != idle_id) return false;
+  if (b == group->entries.size() || group->entries[b].id != idle_id) return false;
   queue->EndEntry(*group, b);
   return true;
 }
 
-void VexaGuiIdleCallbackSupport::SetBlocked(bool blocked) { fQueue->fBlocked = blocked; }
-bool VexaGuiIdleCallbackSupport::GetBlocked() const { return fQueue->fBlocked; }
-void VexaGuiIdleCallbackSupport::SetEnableDebugLogging(bool enable) { fQueue->fEnableDebugLogging = enable; }
-bool VexaGuiIdleCallbackSupport::GetEnableDebugLogging() const { return fQueue->fEnableDebugLogging; }
+void VexaGuiIdleCallbackSupport::SetBlocked(bool blocked) { queue_->is_blocked = blocked; }
+bool VexaGuiIdleCallbackSupport::GetBlocked() const { return queue_->is_blocked; }
+void VexaGuiIdleCallbackSupport::SetEnableDebugLogging(bool enable) { queue_->is_logging = enable; }
+bool VexaGuiIdleCallbackSupport::GetEnableDebugLogging() const { return queue_->is_logging; }
 
 void VexaGuiIdleCallbackSupport::timerEvent(QTimerEvent* e) {
-  std::shared_ptr<Queue> queue = fQueue;
+  std::shared_ptr<Queue> queue = queue_;
   Queue& q = *queue;
-  if (q.fBlocked || !q.fIdleEndedCallback) return;
-  const int timer = e->timerId(), depth = q.fDepth;
-  if (timer == q.fFallbackTimerId && depth == 0) {  // it only steps in where the other timers are not delivered
-    if (std::exchange(q.fZeroTimerFired, false)) return;
-  } else if (size_t(depth) < q.fTimerIds.size() && timer == q.fTimerIds[depth]) {
-    if (depth == 0) q.fZeroTimerFired = true;
+  if (q.is_blocked || !q.ended_callback) return;
+  const int timer = e->timerId(), depth = q.runs_in_progress;
+  if (timer == q.fallback_timer && depth == 0) {  // it only steps in where the other timers are not delivered
+    if (std::exchange(q.zero_timer_fired, false)) return;
+  } else if (size_t(depth) < q.timers.size() && timer == q.timers[depth]) {
+    if (depth == 0) q.zero_timer_fired = true;
   } else return;
   q.Run();
 }

@@ -23,5 +23,5 @@ class VexaGuiIdleCallbackSupport : public QObject {
 
  private:
   class Queue;
-  std::shared_ptr<Queue> fQueue;  // a run in progress keeps it, so that a callable may drop the last reference to this
+  std::shared_ptr<Queue> queue_;  // a run in progress keeps it, so that a callable may drop the last reference to this
 };

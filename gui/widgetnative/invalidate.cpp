@@ -12,8 +12,8 @@ static const sipAPIDef* Sip() {  // the module's start-up has imported it
 }
 
 struct CInvalidateWrapperOnDel {
-  QObject* fObject;
-  const sipTypeDef* fWrapperType;
+  QObject* object;
+  const sipTypeDef* wrapper_type;
 };
 Q_DECLARE_METATYPE(QSharedPointer<CInvalidateWrapperOnDel>)
 
@@ -21,7 +21,7 @@ static void InvalidatSipWrapper(const CInvalidateWrapperOnDel& holder) {
   if (!Py_IsInitialized()) return;
   PythonLock lock;
   PyObject* pending = PyErr_GetRaisedException();
-  if (PyObject* wrapper = Sip()->api_get_pyobject(holder.fObject, holder.fWrapperType)) {
+  if (PyObject* wrapper = Sip()->api_get_pyobject(holder.object, holder.wrapper_type)) {
     py::Object held = py::Object::Share(wrapper);
     PySys_FormatStdout("Calling InvalidatSipWrapper on %s\n", Py_TYPE(wrapper)->tp_name);
     static PyObject* set_deleted = nullptr;
