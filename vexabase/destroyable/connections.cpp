@@ -56,7 +56,7 @@ py::Object CDestroyable::connect(PyObject* signal_name, PyObject* proc, py::Rest
   int known = PySequence_Contains(names.get(), signal_name);
   py::Check(known);
   if (!known) py::Raise(PyExc_TypeError, "Bad signal %S passed to connect", signal_name);
-  py::Object catchers = _fSignalCatchers;  // looking a name up can run Python code, which may destroy this
+  py::Object catchers = signal_catchers_;  // looking a name up can run Python code, which may destroy this
   if (!catchers) py::GetAttr(Py_None, py::Name<"get">());
   return AddHandler(catchers.get(), *py::New<_CHandlerRecord>(signal_name, proc, extra.get(), Py_None));
 }
@@ -162,7 +162,7 @@ void CDestroyable::disconnect(PyObject* o) {
   py::Assert(o != Py_None);
   py::Ref<_CHandlerRecord> record = py::Convert<py::Ref<_CHandlerRecord>>::From(o, "record");
   if (!record) return;
-  py::Object catchers = destroyed() ? py::Object() : _fSignalCatchers;
+  py::Object catchers = destroyed() ? py::Object() : signal_catchers_;
   _Disconnect(catchers.OrNone(), _gClassSignalHandlers.get(), *record);
 }
 
@@ -172,7 +172,7 @@ void CDestroyable::class_disconnect(PyTypeObject*, PyObject* handler) {
 
 void CDestroyable::disconnect_by_func(PyObject* func) {
   if (destroyed()) return;
-  for (const py::Object& catchers : {_fSignalCatchers, _gClassSignalHandlers.value}) {
+  for (const py::Object& catchers : {signal_catchers_, _gClassSignalHandlers.value}) {
     if (!catchers) continue;
     for (const py::Object& signal_name : py::Each(catchers.get())) {
       py::Object list = HandlerList(catchers.get(), signal_name.get());
@@ -188,7 +188,7 @@ void CDestroyable::disconnect_by_func(PyObject* func) {
 }
 
 Py_ssize_t CDestroyable::num_catchers(PyObject* signal_name) {
-  if (destroyed() || !_fSignalCatchers) return 0;
-  py::Object catchers = _fSignalCatchers, list = HandlerList(catchers.get(), signal_name);
+  if (destroyed() || !signal_catchers_) return 0;
+  py::Object catchers = signal_catchers_, list = HandlerList(catchers.get(), signal_name);
   return list ? PyList_GET_SIZE(list.get()) : 0;
 }

@@ -37,10 +37,10 @@ void CDestroyable::Init(PyObject* signals) {
     py::Check(PySet_Add(registered.get(), py::Name<"destroy">()));
     py::SetItem(_gSignalsForCls.get(), cls, registered.get());
   }
-  _fSignalCatchers = py::MakeDict();
-  _fDestroyed = _fAlwaysDestroyOnMainThread = false;
+  signal_catchers_ = py::MakeDict();
+  destroyed_ = always_destroy_on_main_thread_ = false;
   py::Object mainloop = _GetQtMainloopMod();
-  _fAlwaysDestroyOnMainThread = !mainloop.IsNone() && OnMainThread(mainloop.get());
+  always_destroy_on_main_thread_ = !mainloop.IsNone() && OnMainThread(mainloop.get());
 }
 
 void CDestroyable::Init(std::initializer_list<const char*> signals) {
@@ -62,7 +62,7 @@ py::Object CDestroyable::_get_impl_list() {
 
 void CDestroyable::destroy() {
   if (destroyed()) return;
-  _fDestroyed = true;
+  destroyed_ = true;
   Emit(this, py::Name<"destroy">(), self());
 
   for (const py::Object& impl : py::Each(_get_impl_list().get())) {
@@ -74,25 +74,25 @@ void CDestroyable::destroy() {
     }
   }
 
-  if (_fSignalCatchers) {
-    py::Object lists = py::Object::Take(PyDict_Values(_fSignalCatchers.get()));
+  if (signal_catchers_) {
+    py::Object lists = py::Object::Take(PyDict_Values(signal_catchers_.get()));
     for (const py::Object& list : py::Each(lists.get()))
       for (const py::Object& record : py::Each(list.get())) _ClearWhileAlive(_CHandlerRecord::Of(record.get()));
   }
-  _fSignalCatchers = {};
+  signal_catchers_ = {};
   if (py::Object dict = py::GetAttrOrEmpty(self(), py::Name<"__dict__">())) py::Ask<"clear">(dict);
-  _fDestroyed = true;
+  destroyed_ = true;
 }
 
 void CDestroyable::Finalize() {
-  if (!_fSignalCatchers) return;
+  if (!signal_catchers_) return;
   auto report = [](const py::Error& error) {
     PyErr_DisplayException(error.raised);
     error.Restore();
     PyErr_WriteUnraisable(py::Format("destroyable.CDestroyable.__del__").get());
   };
   try {
-    if (!destroyed() && _fAlwaysDestroyOnMainThread) {
+    if (!destroyed() && always_destroy_on_main_thread_) {
       py::Object mainloop = _GetQtMainloopMod();
       if (!mainloop.IsNone() && !OnMainThread(mainloop.get())) {  // the bound method keeps this alive until it has run
         py::Ask<"RunLaterOnMainThread">(mainloop, py::BoundMethod<"destroy">(this));

@@ -30,12 +30,12 @@ class CDestroyable : public py::Instance {
   };
 
   virtual void destroy();
-  virtual bool destroyed() { return _fDestroyed; }
+  virtual bool destroyed() { return destroyed_; }
   virtual py::Object _get_impl_list();  // the _destroy_impl of each class
   virtual bool MayBeHeard(PyObject* signal_name) const;
   void Finalize();  // destroys what nobody did, on the main thread if it was made there
 
-  PY_COLLECTED(py::Instance, _fSignalCatchers)
+  PY_COLLECTED(py::Instance, signal_catchers_)
 
   // What the constructor does in Python. The first instance of a class says which signals the class has, besides
   // "destroy". Native code that makes an instance by py::New calls it too.
@@ -60,12 +60,12 @@ class CDestroyable : public py::Instance {
   static void class_disconnect(PyTypeObject* cls, PyObject* handler);
 
   // Only the class itself uses these. A subclass that can be pickled names them: .Pickled<DESTROYABLE_STATE, ...>()
-  py::Object _fSignalCatchers;  // signal name -> list of records; empty once destroyed
-  bool _fDestroyed = false;
-  bool _fAlwaysDestroyOnMainThread = false;
+  py::Object signal_catchers_;  // signal name -> list of records; empty once destroyed
+  bool destroyed_ = false;
+  bool always_destroy_on_main_thread_ = false;
 };
 #define DESTROYABLE_STATE \
-  &CDestroyable::_fAlwaysDestroyOnMainThread, &CDestroyable::_fDestroyed, &CDestroyable::_fSignalCatchers
+  &CDestroyable::always_destroy_on_main_thread_, &CDestroyable::destroyed_, &CDestroyable::signal_catchers_
 
 // Emits a signal of any object that has them: Emit(this, py::Name<"changed">(), scope, names). Handlers get the further
 // arguments. True when one of them stopped the emission.

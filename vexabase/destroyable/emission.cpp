@@ -80,13 +80,13 @@ void _EmitStopByName(PyObject* obj, PyObject* signal_name) {
 }
 
 bool CDestroyable::MayBeHeard(PyObject* signal_name) const {
-  return _fSignalCatchers && (py::Length(_fSignalCatchers.get()) > 0 ||
+  return signal_catchers_ && (py::Length(signal_catchers_.get()) > 0 ||
                               py::Check(PyDict_Contains(_gClassSignalHandlers.get(), signal_name)));
 }
 
 py::Object CDestroyable::emit(PyObject* signal_name, py::Rest args) {
-  if (!_fSignalCatchers) return {};
-  py::Object catchers = _fSignalCatchers;  // a handler may destroy this
+  if (!signal_catchers_) return {};
+  py::Object catchers = signal_catchers_;  // a handler may destroy this
   return py::ToPython(_Emit(self(), catchers.get(), signal_name, args.get()));
 }
 
