@@ -38,7 +38,7 @@ Py_ssize_t FindEndSubscript(std::string_view s) { return s.ends_with(']') ? Find
 
 Py_ssize_t _NonInlineNextNonNestedUtf8PtrIndex(const char* utf8_ptr, Py_ssize_t pos, Py_ssize_t end_pos) {
   tNonNestedStruct search;
-  search.fBuf = utf8_ptr, search.fEnd = end_pos;
+  search.text = utf8_ptr, search.end = end_pos;
   for (Py_ssize_t depth = 0; pos < end_pos;) {
     switch (utf8_ptr[pos]) {
       case '"':

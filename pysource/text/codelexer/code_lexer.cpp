@@ -11,57 +11,57 @@ static py::Object DecodeToken(std::string_view text) {
 void CCodeLexer::InitWith(PyObject* src) {
   SetSource(src);
   *fNesting = {};
-  fNestingStack.clear();
+  nesting_stack.clear();
   fTokenId = kTokenId_ENDMARKER;
   fComplete = fDone = false;
   fStartPos = fEndPos = -1;
-  fRegionStart = fNext = fPosOffset = 0;
-  fRegionEnd = fBufLen;
+  region_start_ = fNext = pos_offset_ = 0;
+  region_end_ = source_size;
 }
 
 void CCodeLexer::SetSource(PyObject* src) {
-  const Py_ssize_t region_end = fRegionEnd;
+  const Py_ssize_t region_end = region_end_;
   SetSourceBuf("", 0);
   fSource = py::Object::Share(src);
   if (src == Py_None) {
     fBytes = py::MakeBytes("");
   } else if (PyUnicode_Check(src)) {
     std::string_view text = py::ViewStr(src);
-    fBuf = text.data();
-    fBufLen = text.size();
+    source = text.data();
+    source_size = text.size();
   } else if (PyBytes_CheckExact(src)) {
     fBytes = fSource;
-    fBuf = PyBytes_AS_STRING(src);
-    fBufLen = PyBytes_GET_SIZE(src);
+    source = PyBytes_AS_STRING(src);
+    source_size = PyBytes_GET_SIZE(src);
   } else if (PyBytes_Check(src)) {
     py::Raise(PyExc_TypeError, "Expected %s, got %.200s", "bytes", Py_TYPE(src)->tp_name);
   } else {
     py::Raise(PyExc_TypeError, "src must be a bytes or str instance or None");
   }
-  fRegionEnd = std::min(region_end, fBufLen);
+  region_end_ = std::min(region_end, source_size);
 }
 
 void CCodeLexer::SetSourceBuf(const char* buf, Py_ssize_t buf_len) {
-  fBuf = buf;
-  fBufLen = buf_len;
-  fRegionEnd = std::min(fRegionEnd, buf_len);  // nothing is read outside the buffer, also without SetRegion
+  source = buf;
+  source_size = buf_len;
+  region_end_ = std::min(region_end_, buf_len);  // nothing is read outside the buffer, also without SetRegion
   fSource = fBytes = {};
 }
 
 void CCodeLexer::SetRegion(Py_ssize_t start, Py_ssize_t end, Py_ssize_t start_pos) {
-  if (start < 0 || start > fBufLen) py::Raise(PyExc_ValueError, "start is outside the buffer: %zd", start);
-  if (end < start || end > fBufLen) py::Raise(PyExc_ValueError, "end is outside the buffer: %zd", end);
-  fRegionStart = fNext = start;
-  fRegionEnd = end;
-  fPosOffset = start_pos - start;
+  if (start < 0 || start > source_size) py::Raise(PyExc_ValueError, "start is outside the buffer: %zd", start);
+  if (end < start || end > source_size) py::Raise(PyExc_ValueError, "end is outside the buffer: %zd", end);
+  region_start_ = fNext = start;
+  region_end_ = end;
+  pos_offset_ = start_pos - start;
   fDone = false;
 }
 
 std::string_view CCodeLexer::TokText(Py_ssize_t start, Py_ssize_t end) const {
   // a string that began in an earlier buffer starts before this one
-  start = std::clamp<Py_ssize_t>(start - fPosOffset, 0, fBufLen);
-  end = std::clamp<Py_ssize_t>(end - fPosOffset, start, fBufLen);
-  return {fBuf + start, size_t(end - start)};
+  start = std::clamp<Py_ssize_t>(start - pos_offset_, 0, source_size);
+  end = std::clamp<Py_ssize_t>(end - pos_offset_, start, source_size);
+  return {source + start, size_t(end - start)};
 }
 
 py::Object CCodeLexer::CurrTokAsBytes() const {
@@ -72,20 +72,20 @@ py::Object CCodeLexer::CurrTokAsStr() const {
 }
 
 py::Ref<CNestingState> CCodeLexer::NestingForPython() {
-  if (!fSharedNesting) {
-    fSharedNesting = py::New<CNestingState>();
-    fSharedNesting->CopyFrom(fOwnNesting);
-    fNesting = fSharedNesting.native();
+  if (!shared_nesting_) {
+    shared_nesting_ = py::New<CNestingState>();
+    shared_nesting_->CopyFrom(own_nesting_);
+    fNesting = shared_nesting_.native();
   }
-  return fSharedNesting;
+  return shared_nesting_;
 }
 
 void CStringTokenizer::InitWith(PyObject* s, bool split_fstrings) {
-  fSplitFstrings = split_fstrings;
+  split_fstrings_ = split_fstrings;
   fPriorNestingCount = 0;
   fTokenID = -1;
   fStartPos = fEndPos = -1;
-  fTokenizer.InitWith(s);
+  lexer_.InitWith(s);
   fDone = s == Py_None;
   if (!fDone) Next();
 }
@@ -103,31 +103,31 @@ void CStringTokenizer::Next() {
       --fPriorNestingCount;
       break;
   }
-  fTokenizer.Next();
-  if (fTokenizer.fDone) {
+  lexer_.Next();
+  if (lexer_.fDone) {
     fDone = true;
     fTokenID = -1;
     fStartPos = fEndPos = -1;
     return;
   }
-  fStartPos = fTokenizer.fStartPos;
-  fTokenID = fTokenizer.fTokenId;
-  if (fTokenID == kTokenId_FSTRING_START && !fSplitFstrings) {
-    fTokenizer.AdvanceUntilMatchingFstringEnd();
-    fTokenID = fTokenizer.fDone ? kTokenId_ERRORTOKEN : kTokenId_STRING;
+  fStartPos = lexer_.fStartPos;
+  fTokenID = lexer_.fTokenId;
+  if (fTokenID == kTokenId_FSTRING_START && !split_fstrings_) {
+    lexer_.AdvanceUntilMatchingFstringEnd();
+    fTokenID = lexer_.fDone ? kTokenId_ERRORTOKEN : kTokenId_STRING;
   }
-  fEndPos = fTokenizer.fEndPos;
+  fEndPos = lexer_.fEndPos;
 }
 
 py::Object CStringTokenizer::CurrTokAsStr() const {
   if (fDone || fEndPos == -1) return py::Object::None();
-  bool is_whole = fStartPos == 0 && fEndPos == fTokenizer.fBufLen;
-  if (is_whole && fTokenizer.fSource && PyUnicode_Check(fTokenizer.fSource.get())) return fTokenizer.fSource;
+  bool is_whole = fStartPos == 0 && fEndPos == lexer_.source_size;
+  if (is_whole && lexer_.fSource && PyUnicode_Check(lexer_.fSource.get())) return lexer_.fSource;
   return DecodeToken(CurrTok());
 }
 
 Py_ssize_t CStringTokenizer::CurrStartPos() const {
-  PyObject* source = fTokenizer.fSource.get();
+  PyObject* source = lexer_.fSource.get();
   if (fDone || !source || !PyUnicode_Check(source) || PyUnicode_IS_ASCII(source)) return fStartPos;
   return CharOffsetForUtf8Offset(source, fStartPos);
 }

@@ -25,8 +25,8 @@ struct NestingState {
   bool fIsFstring = false;         // in the literal text of an f-string
   bool fInConversionSpec = false;  // after the "!" of a field
   bool fInFormatSpec = false;      // after its ":"
-  bool fIsRaw = false;             // the f-string opened last with this state has an r in its prefix
-  bool fIsFieldOfRaw = false;      // the same of the f-string around the field, for its format spec
+  bool is_raw = false;             // the f-string opened last with this state has an r in its prefix
+  bool is_field_of_raw = false;    // the same of the f-string around the field, for its format spec
 
   bool AtFieldTop() const { return fBraceNestingCount == 1 && !fSqbNestingCount && !fParNestingCount; }
 };
@@ -50,24 +50,24 @@ class CCodeLexer final : public py::Instance {
  public:
   py::Object fSource;  // keeps the buffer alive
   py::Object fBytes;   // the buffer as a bytes object, if it is one
-  const char* fBuf = "";
-  Py_ssize_t fBufLen = 0;
-  Py_ssize_t fRegionStart = 0;
-  Py_ssize_t fRegionEnd = 0;
+  const char* source = "";
+  Py_ssize_t source_size = 0;
+  Py_ssize_t region_start_ = 0;
+  Py_ssize_t region_end_ = 0;
   Py_ssize_t fNext = 0;
-  Py_ssize_t fPosOffset = 0;
+  Py_ssize_t pos_offset_ = 0;
   bool fDone = false;
   bool fComplete = false;
   int32_t fTokenId = kTokenId_ENDMARKER;
   Py_ssize_t fStartPos = -1;
   Py_ssize_t fEndPos = -1;
-  std::vector<NestingState> fNestingStack;  // the states around the open replacement fields, innermost last
+  std::vector<NestingState> nesting_stack;  // the states around the open replacement fields, innermost last
 
   CCodeLexer() = default;
   explicit CCodeLexer(PyObject* src) { InitWith(src); }
   explicit CCodeLexer(std::string_view text) {
     SetSourceBuf(text.data(), text.size());
-    fRegionEnd = fBufLen;
+    region_end_ = source_size;
   }
   CCodeLexer(const CCodeLexer&) = delete;
   CCodeLexer& operator=(const CCodeLexer&) = delete;
@@ -83,8 +83,8 @@ class CCodeLexer final : public py::Instance {
 
   const NestingState& Nesting() const { return *fNesting; }
   bool InFstring() const { return fNesting->fIsFstring; }
-  bool InFstringField() const { return !fNestingStack.empty(); }
-  Py_ssize_t NestingDepth() const { return fNestingStack.size(); }
+  bool InFstringField() const { return !nesting_stack.empty(); }
+  Py_ssize_t NestingDepth() const { return nesting_stack.size(); }
 
   std::string_view TokText(Py_ssize_t start, Py_ssize_t end) const;  // between two reported positions
   std::string_view CurrTok() const { return TokText(fStartPos, fEndPos); }
@@ -93,43 +93,43 @@ class CCodeLexer final : public py::Instance {
   py::Ref<CNestingState> NestingForPython();
 
  private:
-  NestingState fOwnNesting;
-  NestingState* fNesting = &fOwnNesting;  // lives in fSharedNesting once Python has asked for it
-  py::Ref<CNestingState> fSharedNesting;
+  NestingState own_nesting_;
+  NestingState* fNesting = &own_nesting_;  // lives in shared_nesting_ once Python has asked for it
+  py::Ref<CNestingState> shared_nesting_;
 
-  bool _PushNesting();
-  void _PopNesting();
-  void _UpdateNesting(int tok_id);
-  int _MatchFstringPart();
-  Py_ssize_t _ConsumeToken(Py_ssize_t start);
-  Py_ssize_t _ScanToStringEnd(Py_ssize_t pos);
-  Py_ssize_t _ScanToFstringMiddleEnd(Py_ssize_t pos);
+  bool PushNesting();
+  void PopNesting();
+  void UpdateNesting(int tok_id);
+  int MatchFstringPart();
+  Py_ssize_t ConsumeToken(Py_ssize_t start);
+  Py_ssize_t ScanToStringEnd(Py_ssize_t pos);
+  Py_ssize_t ScanToFstringMiddleEnd(Py_ssize_t pos);
 };
 
 // Walks over the tokens of a whole text; the first one is current at once. F-strings are single tokens unless split.
 class CStringTokenizer final : public py::Instance {
  public:
-  CCodeLexer fTokenizer;
-  bool fSplitFstrings = false;
+  CCodeLexer lexer_;
+  bool split_fstrings_ = false;
   bool fDone = true;
   int32_t fTokenID = -1;
   Py_ssize_t fStartPos = -1;
   Py_ssize_t fEndPos = -1;
   Py_ssize_t fPriorNestingCount = 0;  // brackets open before the current token
 
-  int VisitReferences(visitproc visit, void* arg) override { return fTokenizer.VisitReferences(visit, arg); }
-  void DropReferences() override { fTokenizer.DropReferences(); }
+  int VisitReferences(visitproc visit, void* arg) override { return lexer_.VisitReferences(visit, arg); }
+  void DropReferences() override { lexer_.DropReferences(); }
 
   CStringTokenizer() = default;
   explicit CStringTokenizer(PyObject* s, bool split_fstrings = false) { InitWith(s, split_fstrings); }
   explicit CStringTokenizer(std::string_view text, bool split_fstrings = false)
-      : fTokenizer(text), fSplitFstrings(split_fstrings), fDone(false) {
+      : lexer_(text), split_fstrings_(split_fstrings), fDone(false) {
     Next();
   }
 
   void InitWith(PyObject* s, bool split_fstrings = false);
   void Next();
-  std::string_view CurrTok() const { return fTokenizer.TokText(fStartPos, fEndPos); }
+  std::string_view CurrTok() const { return lexer_.TokText(fStartPos, fEndPos); }
   py::Object CurrTokAsStr() const;  // None when there is no token
   Py_ssize_t CurrStartPos() const;  // in characters for a str
 };

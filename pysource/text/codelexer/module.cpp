@@ -27,7 +27,7 @@ auto OfBytes(const unsigned char* buf, Py_ssize_t start, Py_ssize_t end) {
   return F(reinterpret_cast<const char*>(buf), start, end);
 }
 
-Py_ssize_t _FindStringState(const unsigned char* buf, Py_ssize_t pos, Py_ssize_t end, CNestingState* state) {
+Py_ssize_t FindStringStateForEntry(const unsigned char* buf, Py_ssize_t pos, Py_ssize_t end, CNestingState* state) {
   if (OfBytes<&_ScanStringPrefix>(buf, pos, end) < 0) return -1;
   if (!state) py::NoneHasNo("fQuoteChar");
   return FindStringState(reinterpret_cast<const char*>(buf), pos, end, *state);
@@ -107,7 +107,7 @@ void Start(py::Module& module) {
           "UpdateNestingLevel", {{"level"}, {"t"}, {"forward", true}});
   module.Entry<&GetTokenEndBuf, -2>("GetTokenEndBuf");
   module.Entry<&OfBytes<&_ScanStringPrefix>>("_ScanStringPrefix");
-  module.Entry<&_FindStringState, -2>("FindStringState");
+  module.Entry<&FindStringStateForEntry, -2>("FindStringState");
   module.Exported<&GetIdForTokenStart, -2>("GetIdForTokenStart", {{"src"}, {"start", 0}, {"end", -1}});
   module.Exported<&GetTokenType, -2>("GetTokenType", {{"s"}, {"start", 0}, {"fstring_types_ok", false}});
   module.Entry<&GetTokenTypeBuf, -2>("GetTokenTypeBuf");

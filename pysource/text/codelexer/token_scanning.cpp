@@ -188,63 +188,63 @@ int GetIdForTokenStartBuf(const char* buf, Py_ssize_t start, Py_ssize_t end) {
 }
 
 void CCodeLexer::Next() {
-  if (fNext >= fRegionEnd) {
+  if (fNext >= region_end_) {
     fDone = true;
-    fEndPos = fNext + fPosOffset;
+    fEndPos = fNext + pos_offset_;
     return;
   }
   Py_ssize_t end;
   if (!fComplete && fTokenId == kTokenId_STRING) {
-    end = _ScanToStringEnd(fNext);
+    end = ScanToStringEnd(fNext);
   } else {
     Py_ssize_t start = fNext;
     int token;
     if (fNesting->fIsFstring || fNesting->fInFormatSpec) {
-      token = _MatchFstringPart();
+      token = MatchFstringPart();
       if (token < 0) return;
     } else {
-      while (start < fRegionEnd && Is(fBuf[start], kBlank)) ++start;
-      if (start == fRegionEnd) {
+      while (start < region_end_ && Is(source[start], kBlank)) ++start;
+      if (start == region_end_) {
         fDone = true;
-        fNext = fRegionEnd;
+        fNext = region_end_;
         return;
       }
-      token = MatchTokenStart(fBuf, start, fRegionEnd);
+      token = MatchTokenStart(source, start, region_end_);
     }
     fComplete = true;
-    fStartPos = start + fPosOffset;
-    if (!fNestingStack.empty()) {
+    fStartPos = start + pos_offset_;
+    if (!nesting_stack.empty()) {
       // f'{x:=10}' is x in the format "=10"
       if (token == Op(kTokenId_COLONEQUAL, 2) && fNesting->AtFieldTop()) token = Op(kTokenId_COLON, 1);
-      _UpdateNesting(token >> 2);
+      UpdateNesting(token >> 2);
     }
     fTokenId = token >> 2;
-    end = token & 3 ? start + (token & 3) : _ConsumeToken(start);
+    end = token & 3 ? start + (token & 3) : ConsumeToken(start);
   }
-  fNext = end < fRegionEnd ? end : fRegionEnd;
-  fEndPos = fNext + fPosOffset;
+  fNext = end < region_end_ ? end : region_end_;
+  fEndPos = fNext + pos_offset_;
 }
 
 // Gives the end of the current token, which has no fixed length.
-Py_ssize_t CCodeLexer::_ConsumeToken(Py_ssize_t start) {
+Py_ssize_t CCodeLexer::ConsumeToken(Py_ssize_t start) {
   switch (fTokenId) {
     case kTokenId_NAME:
-      return NameEnd(fBuf, start, fRegionEnd);
+      return NameEnd(source, start, region_end_);
     case kTokenId_NUMBER:
-      return NumberEnd(fBuf, start, fRegionEnd);
+      return NumberEnd(source, start, region_end_);
     case kTokenId_NEWLINE:
-      return NewlineEnd(fBuf, start, fRegionEnd);
+      return NewlineEnd(source, start, region_end_);
     case kTokenId_COMMENT:
-      return CommentEnd(fBuf, start, fRegionEnd);
+      return CommentEnd(source, start, region_end_);
     case kTokenId_STRING:
-      return _ScanToStringEnd(FindStringState(fBuf, start, fRegionEnd, *fNesting));
+      return ScanToStringEnd(FindStringState(source, start, region_end_, *fNesting));
     case kTokenId_FSTRING_START:
-      return FindStringState(fBuf, start, fRegionEnd, *fNesting);
+      return FindStringState(source, start, region_end_, *fNesting);
     case kTokenId_FSTRING_MIDDLE:
-      return _ScanToFstringMiddleEnd(start);
+      return ScanToFstringMiddleEnd(start);
     case kTokenId_FSTRING_END:
       fNesting->fIsFstring = false;
       return start + (fNesting->fIsTriple ? 3 : 1);
   }
-  return start + CharLength(fBuf[start]);
+  return start + CharLength(source[start]);
 }

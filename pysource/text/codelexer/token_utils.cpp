@@ -35,7 +35,7 @@ int FoldFstringPart(int id, bool fstring_types_ok) {
 Py_ssize_t ReadTokenEnd(CCodeLexer& lexer, bool split_fstrings) {
   lexer.Next();
   if (!split_fstrings) lexer.AdvanceUntilMatchingFstringEnd();
-  return lexer.fEndPos == -1 ? lexer.fBufLen : lexer.fEndPos;
+  return lexer.fEndPos == -1 ? lexer.source_size : lexer.fEndPos;
 }
 
 // Callers step through long texts from literal to literal: only what the token needs is encoded, not the whole text.
@@ -48,8 +48,8 @@ Py_ssize_t GetTokenEndOfWideStr(PyObject* s, Py_ssize_t start, bool split_fstrin
     py::Object part = py::Object::Take(PyUnicode_Substring(s, start, end));
     CCodeLexer lexer(py::ViewStr(part.get()));
     Py_ssize_t token_end = ReadTokenEnd(lexer, split_fstrings);
-    if (end == length || (!lexer.fDone && token_end + longest_look_ahead < lexer.fBufLen))
-      return start + _CountCharsInUtf8Ptr(reinterpret_cast<const unsigned char*>(lexer.fBuf), token_end);
+    if (end == length || (!lexer.fDone && token_end + longest_look_ahead < lexer.source_size))
+      return start + _CountCharsInUtf8Ptr(reinterpret_cast<const unsigned char*>(lexer.source), token_end);
   }
 }
 
@@ -74,7 +74,7 @@ Py_ssize_t GetTokenEnd(PyObject* s, Py_ssize_t start, bool split_fstrings) {
   CCodeLexer lexer(s);
   if (lexer.fSource && PyUnicode_Check(s) && !PyUnicode_IS_ASCII(s))
     return GetTokenEndOfWideStr(s, start, split_fstrings);
-  return GetTokenEndBuf(lexer.fBuf, lexer.fBufLen, start, split_fstrings);
+  return GetTokenEndBuf(lexer.source, lexer.source_size, start, split_fstrings);
 }
 
 Py_ssize_t GetTokenEndBuf(const char* buf, Py_ssize_t buf_len, Py_ssize_t start, bool split_fstrings) {

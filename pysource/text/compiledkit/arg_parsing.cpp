@@ -93,11 +93,11 @@ py::Object _ParseArgOrSubscriptItems(bool defining, py::Str args_text, Py_ssize_
   Py_ssize_t pos_index = 0, marked = 0;
   Item item(args_text, start, end);
   for (tNonNestedScan scan(args_text, kArgStops, start, end); scan.Next();) {
-    if (scan.fChar && scan.fChar != ',') {
-      item.AddSeparator(scan.fChar, scan.fPos);
+    if (scan.current && scan.current != ',') {
+      item.AddSeparator(scan.current, scan.pos);
       continue;
     }
-    Py_ssize_t item_end = scan.fPos;
+    Py_ssize_t item_end = scan.pos;
     if (scan.Done() && !item.HasSeparators() && item.IsBlank(item_end)) break;  // behind a last comma
 
     auto record = py::New<CArgTextInfo>();

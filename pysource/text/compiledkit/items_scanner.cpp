@@ -9,36 +9,36 @@ void CCommaSeperatedItemsScanner::InitWith(py::Str s, Py_ssize_t start_i, Py_ssi
   Py_ssize_t length = py::Length(s);
   Clear();
   fToScan = py::Object::Share(s);
-  fScan = {s, kItemStops, AdjustPosArg(start_i, length), AdjustPosArg(end_i, length)};
+  scan_ = {s, kItemStops, AdjustPosArg(start_i, length), AdjustPosArg(end_i, length)};
 }
 
 void CCommaSeperatedItemsScanner::Clear() {
-  fScan = {};
+  scan_ = {};
   fToScan = nullptr;
   fItemStart = fItemEnd = -1;
-  fSeparators.clear();
+  separators_.clear();
 }
 
 bool CCommaSeperatedItemsScanner::Next() {
-  fSeparators.clear();
-  if (fScan.Done()) {
+  separators_.clear();
+  if (scan_.Done()) {
     fItemStart = fItemEnd = -1;
     return false;
   }
-  fItemStart = fItemStart == -1 ? fScan.fStart : fItemEnd + 1;
-  for (Py_ssize_t last_pos = -2; fScan.Next();) {
-    Py_ssize_t pos = fScan.fPos;
-    switch (fScan.fChar) {
+  fItemStart = fItemStart == -1 ? scan_.start : fItemEnd + 1;
+  for (Py_ssize_t last_pos = -2; scan_.Next();) {
+    Py_ssize_t pos = scan_.pos;
+    switch (scan_.current) {
       case ':':
-        fSeparators.push_back({last_pos = pos, ":"});
+        separators_.push_back({last_pos = pos, ":"});
         break;
       case '=':
       case '*': {
-        bool is_star = fScan.fChar == '*';
+        bool is_star = scan_.current == '*';
         // The second character of "**" or ":=". A third one of "***" begins anew, since last_pos stays.
-        if (last_pos + 1 == pos && *fSeparators.back().text == (is_star ? '*' : ':'))
-          fSeparators.back().text = is_star ? "**" : ":=";
-        else fSeparators.push_back({last_pos = pos, is_star ? "*" : "="});
+        if (last_pos + 1 == pos && *separators_.back().text == (is_star ? '*' : ':'))
+          separators_.back().text = is_star ? "**" : ":=";
+        else separators_.push_back({last_pos = pos, is_star ? "*" : "="});
         break;
       }
       default:
@@ -46,7 +46,7 @@ bool CCommaSeperatedItemsScanner::Next() {
         return true;
     }
   }
-  fItemEnd = fScan.fEnd;
+  fItemEnd = scan_.end;
   return true;
 }
 
@@ -55,7 +55,7 @@ py::Object CCommaSeperatedItemsScanner::GetSlice(Py_ssize_t start_i, Py_ssize_t 
 }
 
 py::Object CCommaSeperatedItemsScanner::GetItemAsStrOrList(bool strip) const {
-  if (fSeparators.empty()) return GetSlice(fItemStart, fItemEnd, strip);
+  if (separators_.empty()) return GetSlice(fItemStart, fItemEnd, strip);
   py::Object parts = py::MakeList();
   auto add_part = [&](Py_ssize_t start, Py_ssize_t end) {
     if (start >= end) return;
@@ -63,7 +63,7 @@ py::Object CCommaSeperatedItemsScanner::GetItemAsStrOrList(bool strip) const {
     if (!strip || PyUnicode_GET_LENGTH(part.get())) py::Append(parts.get(), part.get());
   };
   Py_ssize_t start = fItemStart;
-  for (const Separator& separator : fSeparators) {
+  for (const Separator& separator : separators_) {
     add_part(start, separator.pos);
     py::Append(parts.get(), py::ToPython(separator.text).get());
     start = separator.pos + strlen(separator.text);
@@ -73,9 +73,9 @@ py::Object CCommaSeperatedItemsScanner::GetItemAsStrOrList(bool strip) const {
 }
 
 py::Object CCommaSeperatedItemsScanner::SeparatorList() const {
-  if (fSeparators.empty()) return {};
+  if (separators_.empty()) return {};
   py::Object list = py::MakeList();
-  for (const Separator& separator : fSeparators)
+  for (const Separator& separator : separators_)
     py::Append(list.get(), py::MakeTuple(py::ToPython(separator.text), py::ToPython(separator.pos)).get());
   return list;
 }

@@ -14,7 +14,7 @@ class CCommaSeperatedItemsScanner final : public py::Instance {
   void InitWith(py::Str s, Py_ssize_t start_i, Py_ssize_t end_i);
   void Clear();
   bool Next();  // to the next item
-  bool Done() const { return fScan.Done(); }
+  bool Done() const { return scan_.Done(); }
   void Release();  // back to the pool
 
   py::Object GetSlice(Py_ssize_t start_i, Py_ssize_t end_i, bool strip) const;
@@ -26,13 +26,13 @@ class CCommaSeperatedItemsScanner final : public py::Instance {
     Py_ssize_t pos;
     const char* text;
   };
-  Py_ssize_t GetInternalSepCount() const { return fSeparators.size(); }
-  void _ResetInternalSepAttribs() { fSeparators.clear(); }
+  Py_ssize_t GetInternalSepCount() const { return separators_.size(); }
+  void _ResetInternalSepAttribs() { separators_.clear(); }
   py::Object SeparatorList() const;  // of tuples (text, position), or None
 
  private:
-  tNonNestedScan fScan;
-  std::vector<Separator> fSeparators;
+  tNonNestedScan scan_;
+  std::vector<Separator> separators_;
 };
 py::Ref<CCommaSeperatedItemsScanner> AcquireCommaSeperatedItemsScanner(PyObject* s, Py_ssize_t start_i,
                                                                        Py_ssize_t end_i);

@@ -12,48 +12,48 @@ static Py_ssize_t FindInteresting(const Char* text, const ScanStops& stops, Py_s
 }
 
 tNonNestedScan::Step tNonNestedScan::Advance() {
-  switch (fChar) {
+  switch (current) {
     case '"':
     case '\'':
       return AdvanceBeyondString();
     case '(':
     case '[':
     case '{':
-      ++fDepth;
+      ++depth;
       break;
     case ')':
     case ']':
     case '}':
-      --fDepth;
+      --depth;
       break;
   }
-  switch (PyUnicode_KIND(fText)) {
+  switch (PyUnicode_KIND(text)) {
     case PyUnicode_1BYTE_KIND:
-      fPos = FindInteresting(PyUnicode_1BYTE_DATA(fText), *fStops, fPos + 1, fEnd);
+      pos = FindInteresting(PyUnicode_1BYTE_DATA(text), *stops, pos + 1, end);
       break;
     case PyUnicode_2BYTE_KIND:
-      fPos = FindInteresting(PyUnicode_2BYTE_DATA(fText), *fStops, fPos + 1, fEnd);
+      pos = FindInteresting(PyUnicode_2BYTE_DATA(text), *stops, pos + 1, end);
       break;
     default:
-      fPos = FindInteresting(PyUnicode_4BYTE_DATA(fText), *fStops, fPos + 1, fEnd);
+      pos = FindInteresting(PyUnicode_4BYTE_DATA(text), *stops, pos + 1, end);
   }
-  if (fPos >= fEnd) return fChar = 0, kAtEnd;
-  fChar = PyUnicode_READ_CHAR(fText, fPos);
-  return fStops->Class(fChar) == ScanClass::kStop ? kAtStop : kElsewhere;
+  if (pos >= end) return current = 0, kAtEnd;
+  current = PyUnicode_READ_CHAR(text, pos);
+  return stops->Class(current) == ScanClass::kStop ? kAtStop : kElsewhere;
 }
 
 tNonNestedScan::Step tNonNestedScan::AdvanceBeyondString() {
-  fPos = GetTokenEnd(fText, fPos, false);
-  if (fPos >= fEnd) return fChar = 0, kAtEnd;
-  fChar = PyUnicode_READ_CHAR(fText, fPos);
-  return fStops->Class(fChar) == ScanClass::kStop ? kAtStop : kElsewhere;
+  pos = GetTokenEnd(text, pos, false);
+  if (pos >= end) return current = 0, kAtEnd;
+  current = PyUnicode_READ_CHAR(text, pos);
+  return stops->Class(current) == ScanClass::kStop ? kAtStop : kElsewhere;
 }
 
 bool tNonNestedScan::Next() {
   if (Done()) return false;
   for (;;) {
     Step step = Advance();
-    if (step == kAtEnd || (step == kAtStop && fDepth == 0)) return true;
+    if (step == kAtEnd || (step == kAtStop && depth == 0)) return true;
   }
 }
 
@@ -75,25 +75,25 @@ void CNonNestedScanner::InitWith(py::Str to_scan, PyObject* to_find, Py_ssize_t 
   fToScan = py::Object::Share(to_scan);
   fCurrChar = 0;
   fCurrIndex = -1;
-  fStops = {};
-  fScan = {to_scan, fStops, AdjustPosArg(to_scan_start_i, length), AdjustPosArg(to_scan_end_i, length)};
-  if (PyUnicode_Check(to_find)) AddStop(fStops, 0, to_find, to_scan);
+  stops_ = {};
+  scan_ = {to_scan, stops_, AdjustPosArg(to_scan_start_i, length), AdjustPosArg(to_scan_end_i, length)};
+  if (PyUnicode_Check(to_find)) AddStop(stops_, 0, to_find, to_scan);
   else if (PyTuple_Check(to_find))
     for (Py_ssize_t i = 0; i < PyTuple_GET_SIZE(to_find); ++i)
-      AddStop(fStops, i, PyTuple_GET_ITEM(to_find, i), to_scan);
+      AddStop(stops_, i, PyTuple_GET_ITEM(to_find, i), to_scan);
 }
 
 void CNonNestedScanner::Clear() {
-  fScan = {};
+  scan_ = {};
   fToScan = nullptr;
   fCurrChar = 0;
   fCurrIndex = -1;
 }
 
 bool CNonNestedScanner::Next() {
-  if (!fScan.Next()) return false;
-  fCurrIndex = fScan.fPos;
-  fCurrChar = fScan.fChar;
+  if (!scan_.Next()) return false;
+  fCurrIndex = scan_.pos;
+  fCurrChar = scan_.current;
   return true;
 }
 

@@ -24,15 +24,15 @@ class CWritableOctetStream final : public py::Instance {
   ~CWritableOctetStream() override;
 
   void WriteSingleByte(uint8_t val) {
-    if (fLength + 1 >= fAllocatedSize) [[unlikely]]
-      _Grow(fLength + 1);
-    fBuffer[fLength++] = val;
+    if (length_ + 1 >= allocated_size_) [[unlikely]]
+      Grow(length_ + 1);
+    buffer_[length_++] = val;
   }
   void Write(std::string_view text) {
-    if (fLength + text.size() >= fAllocatedSize) [[unlikely]]
-      _Grow(fLength + text.size());
-    memcpy(fBuffer + fLength, text.data(), text.size());
-    fLength += text.size();
+    if (length_ + text.size() >= allocated_size_) [[unlikely]]
+      Grow(length_ + text.size());
+    memcpy(buffer_ + length_, text.data(), text.size());
+    length_ += text.size();
   }
   void WriteCharPtrAndLen(const char* ptr, Py_ssize_t length) { Write({ptr, size_t(length)}); }
   void WriteBytes(PyObject* s) { Write(py::ViewBytes(s)); }
@@ -40,19 +40,19 @@ class CWritableOctetStream final : public py::Instance {
   void WriteObject(PyObject* o);  // bytes as they are, anything else as its str()
   void WriteEncodedInt(uint64_t value);
 
-  void Reset() { fLength = 0; }  // the storage stays
-  size_t Length() const { return fLength; }
-  std::string_view View() const { return {reinterpret_cast<const char*>(fBuffer), fLength}; }
+  void Reset() { length_ = 0; }  // the storage stays
+  size_t Length() const { return length_; }
+  std::string_view View() const { return {reinterpret_cast<const char*>(buffer_), length_}; }
   py::Object ToBytes() const { return py::MakeBytes(View()); }
   py::Object ToBytesWithTail(const CWritableOctetStream& tail) const;
 
  private:
-  void _Grow(size_t needed);
+  void Grow(size_t needed);
 
-  unsigned char* fBuffer = fStaticBuffer;
-  unsigned char fStaticBuffer[4096];
-  size_t fAllocatedSize = sizeof(fStaticBuffer);
-  size_t fLength = 0;
+  unsigned char* buffer_ = static_buffer_;
+  unsigned char static_buffer_[4096];
+  size_t allocated_size_ = sizeof(static_buffer_);
+  size_t length_ = 0;
 };
 
 // A pool of streams that keep the storage they have grown to, for Python code and for great texts. A released stream
@@ -71,8 +71,8 @@ class CEncodedOctetStreamReader final : public py::Instance {
   void InitWithBytes(py::NotNone<py::Bytes> s);
   void ReadTokens();  // a table of tokens, which join those read before
   uint64_t ReadInt() {
-    bool is_single = _fCurrPtr != _fEndPtr && (*_fCurrPtr & 0x80);
-    return is_single ? *_fCurrPtr++ & 0x7F : _ReadLongInt();
+    bool is_single = next_ != end_ && (*next_ & 0x80);
+    return is_single ? *next_++ & 0x7F : ReadLongInt();
   }
   std::string_view ReadView(uint64_t length);  // raw bytes in place
   py::Object ReadBytes(uint64_t length) { return py::MakeBytes(ReadView(length)); }
@@ -83,11 +83,11 @@ class CEncodedOctetStreamReader final : public py::Instance {
   py::Object ReadStrDictInto(py::Dict d, bool str_keys);
 
  private:
-  uint64_t _ReadLongInt();
-  const py::Object& _Token(uint64_t index) const;
+  uint64_t ReadLongInt();
+  const py::Object& TokenAt(uint64_t index) const;
 
-  py::Object _fBytes;
-  const char* _fCurrPtr = nullptr;
-  const char* _fEndPtr = nullptr;
-  std::vector<py::Object> _fTokenList;
+  py::Object source_;
+  const char* next_ = nullptr;
+  const char* end_ = nullptr;
+  std::vector<py::Object> tokens_;
 };

@@ -2,19 +2,19 @@
 #include "pysource/text/textkit/textkit.hpp"
 
 void CEncodedOctetStreamReader::InitWithBytes(py::NotNone<py::Bytes> s) {
-  _fBytes = py::Object::Share(s.value);
+  source_ = py::Object::Share(s.value);
   std::string_view data = py::ViewBytes(s.value);
-  _fCurrPtr = data.data();
-  _fEndPtr = data.data() + data.size();
-  _fTokenList.clear();
+  next_ = data.data();
+  end_ = data.data() + data.size();
+  tokens_.clear();
   ReadTokens();
 }
 
-uint64_t CEncodedOctetStreamReader::_ReadLongInt() {
+uint64_t CEncodedOctetStreamReader::ReadLongInt() {
   uint64_t value = 0;
   for (int shift = 0; shift < 64; shift += 6) {
-    if (_fCurrPtr == _fEndPtr) py::Raise(PyExc_ValueError, "Invalid encoded byte string: buffer too short in ReadInt");
-    auto byte = static_cast<unsigned char>(*_fCurrPtr++);
+    if (next_ == end_) py::Raise(PyExc_ValueError, "Invalid encoded byte string: buffer too short in ReadInt");
+    auto byte = static_cast<unsigned char>(*next_++);
     value |= uint64_t(byte & 0x3F) << shift;
     if (byte & 0x80 && value != UINT64_MAX) return value;  // compiled callers take the highest value for a failure
   }
@@ -22,41 +22,41 @@ uint64_t CEncodedOctetStreamReader::_ReadLongInt() {
 }
 
 std::string_view CEncodedOctetStreamReader::ReadView(uint64_t length) {
-  if (length > uint64_t(_fEndPtr - _fCurrPtr))
+  if (length > uint64_t(end_ - next_))
     py::Raise(PyExc_ValueError, "Invalid encoded byte string: buffer too short in ReadBytes");
-  _fCurrPtr += length;
-  return {_fCurrPtr - length, length};
+  next_ += length;
+  return {next_ - length, length};
 }
 
 void CEncodedOctetStreamReader::ReadTokens() {
-  for (uint64_t count = ReadInt(); count; --count) _fTokenList.push_back(ReadBytes(ReadInt()));
+  for (uint64_t count = ReadInt(); count; --count) tokens_.push_back(ReadBytes(ReadInt()));
 }
 
-const py::Object& CEncodedOctetStreamReader::_Token(uint64_t index) const {
-  if (index >= _fTokenList.size())
-    py::Raise(PyExc_ValueError, "Bad token reference: = %llu, token list len = %zu", index, _fTokenList.size());
-  return _fTokenList[index];
+const py::Object& CEncodedOctetStreamReader::TokenAt(uint64_t index) const {
+  if (index >= tokens_.size())
+    py::Raise(PyExc_ValueError, "Bad token reference: = %llu, token list len = %zu", index, tokens_.size());
+  return tokens_[index];
 }
 
 py::Object CEncodedOctetStreamReader::ReadTokenizedBytesUpTo(size_t longest) {
-  const char* chain = _fCurrPtr;
+  const char* chain = next_;
   uint64_t reference = ReadInt();
-  const py::Object& first = _Token(reference >> 1);
+  const py::Object& first = TokenAt(reference >> 1);
   if (reference & 1) return first;
 
   // The chain is read twice, for its length and for its bytes, which is cheaper than to copy them twice.
   size_t size = PyBytes_GET_SIZE(first.get());
   while (!(reference & 1)) {
     reference = ReadInt();
-    size += PyBytes_GET_SIZE(_Token(reference >> 1).get());
+    size += PyBytes_GET_SIZE(TokenAt(reference >> 1).get());
   }
   if (size > longest) py::Raise(PyExc_ValueError, "Invalid encoded byte string: text too long in ReadTokenizedBytes");
   py::Object joined = py::Object::Take(PyBytes_FromStringAndSize(nullptr, size));
   char* to = PyBytes_AS_STRING(joined.get());
-  _fCurrPtr = chain;
+  next_ = chain;
   do {
     reference = ReadInt();
-    std::string_view token = py::ViewBytes(_Token(reference >> 1).get());
+    std::string_view token = py::ViewBytes(TokenAt(reference >> 1).get());
     to = std::copy(token.begin(), token.end(), to);
   } while (!(reference & 1));
   return joined;

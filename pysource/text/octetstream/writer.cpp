@@ -1,18 +1,18 @@
 #include "pysource/text/octetstream/octetstream.hpp"
 
 CWritableOctetStream::~CWritableOctetStream() {
-  if (fBuffer != fStaticBuffer) free(fBuffer);
+  if (buffer_ != static_buffer_) free(buffer_);
 }
 
 // realloc can extend the block in place, so that growing by a fixed amount doesn't copy each time.
-void CWritableOctetStream::_Grow(size_t needed) {
-  size_t size = needed + sizeof(fStaticBuffer);
-  bool is_first = fBuffer == fStaticBuffer;
-  void* grown = realloc(is_first ? nullptr : fBuffer, size);
+void CWritableOctetStream::Grow(size_t needed) {
+  size_t size = needed + sizeof(static_buffer_);
+  bool is_first = buffer_ == static_buffer_;
+  void* grown = realloc(is_first ? nullptr : buffer_, size);
   if (!grown) py::Raise(PyExc_MemoryError, "malloc failed");
-  if (is_first) memcpy(grown, fStaticBuffer, fLength);
-  fBuffer = static_cast<unsigned char*>(grown);
-  fAllocatedSize = size;
+  if (is_first) memcpy(grown, static_buffer_, length_);
+  buffer_ = static_cast<unsigned char*>(grown);
+  allocated_size_ = size;
 }
 
 void CWritableOctetStream::WriteObject(PyObject* o) {
@@ -32,9 +32,9 @@ void CWritableOctetStream::WriteEncodedInt(uint64_t value) {
 }
 
 py::Object CWritableOctetStream::ToBytesWithTail(const CWritableOctetStream& tail) const {
-  py::Object both = py::Object::Take(PyBytes_FromStringAndSize(nullptr, fLength + tail.fLength));
-  memcpy(PyBytes_AS_STRING(both.get()), fBuffer, fLength);
-  memcpy(PyBytes_AS_STRING(both.get()) + fLength, tail.fBuffer, tail.fLength);
+  py::Object both = py::Object::Take(PyBytes_FromStringAndSize(nullptr, length_ + tail.length_));
+  memcpy(PyBytes_AS_STRING(both.get()), buffer_, length_);
+  memcpy(PyBytes_AS_STRING(both.get()) + length_, tail.buffer_, tail.length_);
   return both;
 }
 

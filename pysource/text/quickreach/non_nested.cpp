@@ -31,13 +31,13 @@ static Py_ssize_t FindPlainStringEnd(const char* buf, Py_ssize_t pos, Py_ssize_t
 }
 
 Py_ssize_t _FindStringEndNonNested(const tNonNestedStruct& search, Py_ssize_t pos) {
-  const char* buf = search.fBuf;
+  const char* buf = search.text;
   auto is = [&](Py_ssize_t i, char lower) { return i >= 0 && (buf[i] | 0x20) == lower; };
   // The tokenizer must see that it is an f-string: its fields may hold the same quotes.
   if (is(pos - 1, 'f')) pos -= 1;
   else if (is(pos - 1, 'r') && is(pos - 2, 'f')) pos -= 2;
-  else if (Py_ssize_t end = FindPlainStringEnd(buf, pos, search.fEnd); end >= 0) return end;
-  return GetTokenEndBuf(buf, search.fEnd, pos, false);
+  else if (Py_ssize_t end = FindPlainStringEnd(buf, pos, search.end); end >= 0) return end;
+  return GetTokenEndBuf(buf, search.end, pos, false);
 }
 
 // The next position at or after i that holds c, a bracket or a quote: sixteen bytes at a time while there are as many.
@@ -57,26 +57,26 @@ static Py_ssize_t SkipOrdinary(const char* buf, Py_ssize_t i, Py_ssize_t end, ch
 }
 
 Py_ssize_t FindNextNonNestedStruct(tNonNestedStruct& search) {
-  const char* const buf = search.fBuf;
-  const Py_ssize_t end = search.fEnd;
-  const char first = search.fFirstByte;
-  int32_t depth = search.fDepth;
-  for (Py_ssize_t i = search.fPos; (i = SkipOrdinary(buf, i, end, depth == 0 ? first : '(')) < end;) {
+  const char* const buf = search.text;
+  const Py_ssize_t end = search.end;
+  const char first = search.first_byte;
+  int32_t depth = search.depth;
+  for (Py_ssize_t i = search.pos; (i = SkipOrdinary(buf, i, end, depth == 0 ? first : '(')) < end;) {
     char c = buf[i];
     int8_t change = DepthChange(c);
     if (c == first && depth == 0) {
-      std::string_view rest(buf + i, end - i), to_find(search.fToFind, search.fToFindLen);
+      std::string_view rest(buf + i, end - i), to_find(search.to_find, search.to_find_size);
       if (to_find.size() == 1 || rest.starts_with(to_find)) {
         for (char matched : to_find)
           if (int8_t by = DepthChange(matched); by != kQuote) depth += by;
-        search.fPos = i + to_find.size(), search.fDepth = depth;
+        search.pos = i + to_find.size(), search.depth = depth;
         return i;
       }
     }
     if (change == kQuote) i = std::max(i + 1, _FindStringEndNonNested(search, i));
     else depth += change, ++i;
   }
-  search.fPos = end, search.fDepth = depth;
+  search.pos = end, search.depth = depth;
   return -1;
 }
 
@@ -99,19 +99,19 @@ void CNonNestedSearch::InitWith(PyObject* to_search, py::Bytes to_find_bytes, Py
   if (to_find_bytes.IsNone()) py::Raise(PyExc_TypeError, "expected bytes, NoneType found");
   if (to_search) CheckSearched(text, start, end);
   fText = py::Object::Share(to_search);
-  fToFind = py::Object::Share(to_find_bytes);
-  InitNonNestedStruct(fSearch, text, py::ViewBytes(to_find_bytes), start, end);
+  to_find_ = py::Object::Share(to_find_bytes);
+  InitNonNestedStruct(search_, text, py::ViewBytes(to_find_bytes), start, end);
 }
 
 Py_ssize_t CNonNestedSearch::FindNext() {
-  Py_ssize_t found = fText ? FindNextNonNestedStruct(fSearch) : -1;
+  Py_ssize_t found = fText ? FindNextNonNestedStruct(search_) : -1;
   if (found < 0) Clear();
   return found;
 }
 
 void CNonNestedSearch::Clear() {
-  fSearch = {};
-  fText = fToFind = {};
+  search_ = {};
+  fText = to_find_ = {};
 }
 
 // ---- lists of records

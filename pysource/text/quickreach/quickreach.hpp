@@ -18,13 +18,13 @@
 // may itself begin with a quote or a bracket.
 
 struct tNonNestedStruct {
-  const char* fBuf = nullptr;
-  const char* fToFind = nullptr;
-  Py_ssize_t fToFindLen = 0;
-  char fFirstByte = 0;
-  Py_ssize_t fPos = 0;
-  Py_ssize_t fEnd = 0;
-  int32_t fDepth = 0;
+  const char* text = nullptr;
+  const char* to_find = nullptr;
+  Py_ssize_t to_find_size = 0;
+  char first_byte = 0;
+  Py_ssize_t pos = 0;
+  Py_ssize_t end = 0;
+  int32_t depth = 0;
 };
 
 inline void InitNonNestedStruct(tNonNestedStruct& search, std::string_view text, std::string_view to_find,
@@ -48,9 +48,9 @@ inline Py_ssize_t FindNonNested(std::string_view text, std::string_view to_find,
 class CNonNestedSearch final : public py::Instance {
  public:
   static constexpr int kKept = 10;
-  tNonNestedStruct fSearch;
+  tNonNestedStruct search_;
   py::Object fText;  // the str or bytes object being searched, else empty
-  py::Object fToFind;
+  py::Object to_find_;
 
   // A text that is neither a str nor bytes holds no match. start and end are bytes, also in a str.
   void InitWith(PyObject* to_search, py::Bytes to_find_bytes, Py_ssize_t start, Py_ssize_t end);

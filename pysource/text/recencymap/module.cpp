@@ -49,7 +49,7 @@ static void Start(py::Module& m) {
         if (!entry) py::Raise(PyExc_StopIteration);
         return entry;
       }>("next")
-      .Method<[](Iter& iter) { return py::Length(iter._fODict.get()); }>("__length_hint__")
+      .Method<[](Iter& iter) { return py::Length(iter.map.get()); }>("__length_hint__")
       .Done({{"kKeyIterKind", py::ToPython(Iter::kKeyIterKind)},
              {"kValueIterKind", py::ToPython(Iter::kValueIterKind)},
              {"kItemIterKind", py::ToPython(Iter::kItemIterKind)}});

@@ -31,45 +31,45 @@ Item::~_CRecencyMapItem() {
 // Comparing and dropping keys and values may run Python code that changes the map. So an item is unlinked by whoever
 // took it out of the dict, and references go when the links are in order again.
 
-py::Ref<Item> CRecencyMap::_Take(PyObject* key) {
+py::Ref<Item> CRecencyMap::Take(PyObject* key) {
   PyObject* taken;
-  py::Check(PyDict_Pop(_fDict.get(), key, &taken));
+  py::Check(PyDict_Pop(item_for_key_.get(), key, &taken));
   py::Ref<Item> item(py::Object::Adopt(taken));
-  if (item) _Unlink(item.native());
+  if (item) Unlink(item.native());
   return item;
 }
 
 // The item's own links stay, for iterators. Python can write links, so only those that lead to the item are changed.
-void CRecencyMap::_Unlink(Item* item) {
+void CRecencyMap::Unlink(Item* item) {
   if (_fLast.native() == item) _fLast = item->prev;
   else if (item->next && item->next->prev.native() == item) item->next->prev = item->prev;
   if (_fFirst.native() == item) _fFirst = item->next;
   else if (item->prev && item->prev->next.native() == item) item->prev->next = item->next;
 }
 
-void CRecencyMap::_LinkFirst(Item* item) {
+void CRecencyMap::LinkFirst(Item* item) {
   item->prev = {};
   item->next = std::move(_fFirst);
   _fFirst = py::Ref<Item>(item);
   (item->next ? item->next->prev : _fLast) = _fFirst;
 }
 
-void CRecencyMap::_LinkLast(Item* item) {
+void CRecencyMap::LinkLast(Item* item) {
   item->next = {};
   item->prev = std::move(_fLast);
   _fLast = py::Ref<Item>(item);
   (item->prev ? item->prev->next : _fFirst) = _fLast;
 }
 
-void CRecencyMap::_MoveToFirst(Item* item) {
+void CRecencyMap::MoveToFirst(Item* item) {
   if (_fFirst.native() == item) return;
   Item* before = item->prev.native();
   bool is_linked =
       _fFirst && before && before->next.native() == item && (item->next ? item->next->prev : _fLast).native() == item;
   if (!is_linked) [[unlikely]] {  // its key had another hash when it was dropped, or Python wrote its links
     py::Ref<Item> links[] = {item->prev, item->next};
-    _Unlink(item);
-    return _LinkFirst(item);
+    Unlink(item);
+    return LinkFirst(item);
   }
   // As many references to each item are needed as before: they change places.
   swap(item->prev, item->next ? item->next->prev : _fLast);
@@ -79,52 +79,53 @@ void CRecencyMap::_MoveToFirst(Item* item) {
 }
 
 py::Object CRecencyMap::get(PyObject* key, PyObject* default_value, bool move_to_first) {
-  py::Ref<Item> item(py::Lookup(_fDict.get(), key));
+  py::Ref<Item> item(py::Lookup(item_for_key_.get(), key));
   if (!item) return py::Object::Share(default_value);
-  if (move_to_first) _MoveToFirst(item.native());
+  if (move_to_first) MoveToFirst(item.native());
   return item->val;
 }
 
 void CRecencyMap::Set(PyObject* key, PyObject* value, bool move_to_first) {
-  py::Ref<Item> item(py::Lookup(_fDict.get(), key));
+  py::Ref<Item> item(py::Lookup(item_for_key_.get(), key));
   if (!item) {
-    if (_fMaxLength > 0) Trim(_fMaxLength - 1);   // first, so that the new entry can't be the one that goes
-    if (!_fFirst) LeaveToReferenceCount(_fDict);  // each key is held by its item too, which the collector doesn't see
+    if (_fMaxLength > 0) Trim(_fMaxLength - 1);  // first, so that the new entry can't be the one that goes
+    if (!_fFirst)
+      LeaveToReferenceCount(item_for_key_);  // each key is held by its item too, which the collector doesn't see
     py::Ref<Item> made = py::New<Item>(key, value);
     PyObject* entered;
-    int was_there = PyDict_SetDefaultRef(_fDict.get(), key, made.get(), &entered);
+    int was_there = PyDict_SetDefaultRef(item_for_key_.get(), key, made.get(), &entered);
     item = py::Ref<Item>(py::Object::Adopt(entered));
     py::Check(was_there);
-    if (!was_there) return move_to_first ? _LinkFirst(item.native()) : _LinkLast(item.native());
+    if (!was_there) return move_to_first ? LinkFirst(item.native()) : LinkLast(item.native());
   }
   py::Object replaced = std::exchange(item->val, py::Object::Share(value));
-  if (move_to_first) _MoveToFirst(item.native());
+  if (move_to_first) MoveToFirst(item.native());
 }
 
 py::Object CRecencyMap::pop(PyObject* key, PyObject* default_value) {
-  py::Ref<Item> item = _Take(key);
+  py::Ref<Item> item = Take(key);
   return item ? item->val : py::Object::Share(default_value);
 }
 
-py::Ref<Item> CRecencyMap::_TakeLast() {
+py::Ref<Item> CRecencyMap::TakeLast() {
   py::Ref<Item> last = _fLast;
-  if (last && !_Take(last->key.OrNone()) && last.native() == _fLast.native())
-    _Unlink(last.native());  // its key has another hash by now
+  if (last && !Take(last->key.OrNone()) && last.native() == _fLast.native())
+    Unlink(last.native());  // its key has another hash by now
   return last;
 }
 
 void CRecencyMap::Trim(Py_ssize_t count) {
   if (count < 0) py::Raise(PyExc_ValueError, "Count cannot be negative: count=%zd", count);
-  while (length() > count && _fLast) _TakeLast();
+  while (length() > count && _fLast) TakeLast();
 }
 
 py::Object CRecencyMap::PopLastItem() {
-  py::Ref<Item> last = _TakeLast();
+  py::Ref<Item> last = TakeLast();
   return last ? py::MakeTuple(last->key, last->val) : py::Object();
 }
 
 bool CRecencyMap::Contains(PyObject* key) const {
-  int found = PyDict_Contains(_fDict.get(), key);
+  int found = PyDict_Contains(item_for_key_.get(), key);
   py::Check(found);
   return found;
 }
@@ -136,11 +137,11 @@ void CRecencyMap::Clear() {
     item->prev = {};
     item = std::exchange(item->next, {});
   }
-  PyDict_Clear(_fDict.get());
+  PyDict_Clear(item_for_key_.get());
 }
 
 void CRecencyMap::_DifferenceUpdate(PyObject* key_seq) {
-  for (const py::Object& key : py::Each(key_seq)) _Take(key.get());
+  for (const py::Object& key : py::Each(key_seq)) Take(key.get());
 }
 
 static py::Object EntryOf(const Item& item, int kind) {
@@ -159,16 +160,16 @@ py::Object CRecencyMap::keys() const { return Entries(_fFirst.native(), _CRecenc
 py::Object CRecencyMap::items() const { return Entries(_fFirst.native(), _CRecencyMapIter::kItemIterKind); }
 
 void _CRecencyMapIter::Init(PyObject* odict, bool reverse, int kind) {
-  _fODict = py::Object::Share(odict);
-  _fReverse = reverse;
-  _fKind = kind;
+  map = py::Object::Share(odict);
+  reverse_ = reverse;
+  kind_ = kind;
   py::Object start = py::GetAttr(odict, reverse ? py::Name<"_fLast">() : py::Name<"_fFirst">());
-  _fNext = py::Convert<py::Ref<Item>>::From(start.get(), "odict");
+  next_ = py::Convert<py::Ref<Item>>::From(start.get(), "odict");
 }
 
 py::Object _CRecencyMapIter::Next() {
-  py::Ref<Item> item = _fNext;
+  py::Ref<Item> item = next_;
   if (!item) return {};
-  _fNext = _fReverse ? item->prev : item->next;
-  return EntryOf(*item, _fKind);
+  next_ = reverse_ ? item->prev : item->next;
+  return EntryOf(*item, kind_);
 }

@@ -27,12 +27,12 @@ class CRecencyMap final : public py::Instance {
   py::Ref<_CRecencyMapItem> _fLast;
   Py_ssize_t _fMaxLength;  // 0 or less: no limit
 
-  explicit CRecencyMap(Py_ssize_t max_length = -1) : _fMaxLength(max_length), _fDict(py::MakeDict()) {}
+  explicit CRecencyMap(Py_ssize_t max_length = -1) : _fMaxLength(max_length), item_for_key_(py::MakeDict()) {}
   CRecencyMap(const CRecencyMap&) = delete;
   CRecencyMap& operator=(const CRecencyMap&) = delete;
   ~CRecencyMap() override { Clear(); }
   int VisitReferences(visitproc visit, void* arg) override {
-    return py::VisitEach(visit, arg, _fDict, _fFirst, _fLast);
+    return py::VisitEach(visit, arg, item_for_key_, _fFirst, _fLast);
   }
   void DropReferences() override { Clear(); }
 
@@ -42,7 +42,7 @@ class CRecencyMap final : public py::Instance {
   py::Object pop(PyObject* key, PyObject* default_value = nullptr);
   void Trim(Py_ssize_t count);
   py::Object PopLastItem();  // (key, value), empty when there is none
-  Py_ssize_t length() const { return PyDict_GET_SIZE(_fDict.get()); }
+  Py_ssize_t length() const { return PyDict_GET_SIZE(item_for_key_.get()); }
   bool Contains(PyObject* key) const;
   void Clear();
   void _DifferenceUpdate(PyObject* key_seq);
@@ -50,26 +50,26 @@ class CRecencyMap final : public py::Instance {
   py::Object items() const;
 
  private:
-  py::Ref<_CRecencyMapItem> _Take(PyObject* key);
-  py::Ref<_CRecencyMapItem> _TakeLast();
-  void _Unlink(_CRecencyMapItem* item);
-  void _LinkFirst(_CRecencyMapItem* item);
-  void _LinkLast(_CRecencyMapItem* item);
-  void _MoveToFirst(_CRecencyMapItem* item);
+  py::Ref<_CRecencyMapItem> Take(PyObject* key);
+  py::Ref<_CRecencyMapItem> TakeLast();
+  void Unlink(_CRecencyMapItem* item);
+  void LinkFirst(_CRecencyMapItem* item);
+  void LinkLast(_CRecencyMapItem* item);
+  void MoveToFirst(_CRecencyMapItem* item);
 
-  py::Object _fDict;  // key -> item
+  py::Object item_for_key_;  // key -> item
 };
 
 class _CRecencyMapIter final : public py::Instance {
  public:
   static constexpr int kKept = 200;
   static constexpr int kKeyIterKind = 1, kValueIterKind = 2, kItemIterKind = 3;
-  py::Object _fODict;
-  py::Ref<_CRecencyMapItem> _fNext;
-  int _fKind = 0;
-  bool _fReverse = false;
+  py::Object map;
+  py::Ref<_CRecencyMapItem> next_;
+  int kind_ = 0;
+  bool reverse_ = false;
 
-  PY_COLLECTED(py::Instance, _fODict, _fNext)
+  PY_COLLECTED(py::Instance, map, next_)
 
   _CRecencyMapIter() = default;
   _CRecencyMapIter(PyObject* odict, bool reverse, int kind) { Init(odict, reverse, kind); }

@@ -44,12 +44,12 @@ void _CStmtSpanBuilder::_ConvertTokens(PyObject* toks) {
 struct _CStmtSpanBuilder::Work {
   _CStmtSpanBuilder& builder;
   explicit Work(_CStmtSpanBuilder& b) : builder(b) {
-    if (b.fIsBuilding) py::Raise(PyExc_RuntimeError, "the builder is at work on another line");
-    b.fIsBuilding = true;
+    if (b.is_building_) py::Raise(PyExc_RuntimeError, "the builder is at work on another line");
+    b.is_building_ = true;
   }
   ~Work() {
-    builder.fRows = {};  // their text goes
-    builder.fIsBuilding = false;
+    builder.rows_ = {};  // their text goes
+    builder.is_building_ = false;
   }
 };
 
@@ -61,8 +61,8 @@ py::Ref<CStmtSpan> _CStmtSpanBuilder::Build(const LineData& data, const TokenLis
   fOrigPositions = fPositions = lists.positions;
   fFirstLine = start_line;
   fLineText = data.line_text;
-  fRows = rows;
-  fRowsWereNeeded = false;
+  rows_ = rows;
+  rows_were_needed_ = false;
   fListOfBytesForLineText = {};
   _fExpLogicals = {};
 
@@ -142,7 +142,7 @@ std::vector<_CStmtSpanBuilder::JoinedFstring> _CStmtSpanBuilder::JoinFstrings() 
 }
 
 void _CStmtSpanBuilder::FindValueIndex() {
-  if (IsType(kTypeStatement)) fValueIndex = NonNestedFindTokenIndex(py::Name<"=">(), fToks.OrNone());
+  if (IsType(kTypeStatement)) value_index_ = NonNestedFindTokenIndex(py::Name<"=">(), fToks.OrNone());
 }
 
 // One walk over the tokens. Strings can be type hints, except as the values of Literal and as the metadata of
@@ -216,14 +216,14 @@ void _CStmtSpanBuilder::_FindAllExpLogicals() {
 // ---- the source of the line
 
 const SourceRows& _CStmtSpanBuilder::Rows() {
-  fRowsWereNeeded = true;
-  if (!fRows) {
+  rows_were_needed_ = true;
+  if (!rows_) {
     if (fLineText.text) fLineText = {py::ToPython(fLineText)};
     std::string_view text = fLineText.text ? py::ViewStr(fLineText.text.get()) : std::string_view();
-    fRowStarts = FindRowStarts(text);
-    fRows = SourceRows(text, fRowStarts);
+    row_starts_ = FindRowStarts(text);
+    rows_ = SourceRows(text, row_starts_);
   }
-  return fRows;
+  return rows_;
 }
 
 Py_ssize_t _CStmtSpanBuilder::TokenStart(Py_ssize_t i) { return Rows().OffsetOf(Place(Items(fPositions)[i])); }
@@ -251,14 +251,14 @@ void _CStmtSpanBuilder::ShowLists() {
   show(fOrigToks, fToks);
   show(fOrigTokTypes, fTokTypes);
   show(fOrigPositions, fPositions);
-  if (fRowsWereNeeded) ListOfBytesForLineText();
+  if (rows_were_needed_) ListOfBytesForLineText();
 }
 
 const py::Object& _CStmtSpanBuilder::ListOfBytesForLineText() {
   if (!fListOfBytesForLineText) {
     py::Object list = py::MakeList();
-    const Py_ssize_t count = Rows().end() > 0 ? fRows.size() : 0;
-    for (Py_ssize_t row = 0; row < count; ++row) py::Append(list.get(), py::MakeBytes(fRows.Row(row)).get());
+    const Py_ssize_t count = Rows().end() > 0 ? rows_.size() : 0;
+    for (Py_ssize_t row = 0; row < count; ++row) py::Append(list.get(), py::MakeBytes(rows_.Row(row)).get());
     fListOfBytesForLineText = list;
   }
   return fListOfBytesForLineText;
@@ -283,7 +283,7 @@ void _CStmtSpanBuilder::SetState(py::Tuple state) {
   fFirstLine = py::Convert<Py_ssize_t>::From(PyTuple_GET_ITEM(state.get(), i++), nullptr);
   fLineText = {take(text)};
   fListOfBytesForLineText = take(list);
-  fRowsWereNeeded = false;
+  rows_were_needed_ = false;
   fOrigPositions = take(list);
   fOrigTokTypes = take(list);
   fOrigToks = take(list);

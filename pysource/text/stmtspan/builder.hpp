@@ -66,7 +66,7 @@ class _CStmtSpanBuilder final : public py::Instance {
   Lines _FindFromSingleFstringField(Py_ssize_t start_i, Py_ssize_t end_i);
   py::Object _GetOrigStrForTokens(Py_ssize_t start_i, Py_ssize_t end_i);
 
-  bool IsBuilding() const { return fIsBuilding; }
+  bool IsBuilding() const { return is_building_; }
 
   // What Python sees of a builder, and may change.
   void ShowLists();                            // the token lists become lists, the rows needed so far one more
@@ -77,11 +77,11 @@ class _CStmtSpanBuilder final : public py::Instance {
 
  private:
   struct Work;  // done by one at a time
-  SourceRows fRows;
-  bool fRowsWereNeeded = false;
-  std::vector<Py_ssize_t> fRowStarts;
-  Py_ssize_t fValueIndex = -1;  // of the "=" that a type statement's value follows
-  bool fIsBuilding = false;
+  SourceRows rows_;
+  bool rows_were_needed_ = false;
+  std::vector<Py_ssize_t> row_starts_;
+  Py_ssize_t value_index_ = -1;  // of the "=" that a type statement's value follows
+  bool is_building_ = false;
 
   bool IsType(const py::Variable& type) const { return fStmtType.get() == type.get(); }
   const SourceRows& Rows();

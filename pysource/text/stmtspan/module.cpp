@@ -243,10 +243,10 @@ void AddReader(py::Module& module) {
       .Done();
   py::Class<_CReadState>(module, "_CReadState")
       .Init<[](_CReadState& state, PyObject* readline, Py_ssize_t lineno) {
-        state.fReadline = py::Object::Share(readline);
-        state.fLineno = lineno;
+        state.readline = py::Object::Share(readline);
+        state.lineno = lineno;
       }>({{"readline"}, {"lineno"}})
-      .Pickled<&_CReadState::fLineno, &_CReadState::fReadline>()
+      .Pickled<&_CReadState::lineno, &_CReadState::readline>()
       .Done();
 }
 

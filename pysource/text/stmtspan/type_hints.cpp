@@ -52,7 +52,7 @@ bool _CStmtSpanBuilder::_InTypeHint(Py_ssize_t token_i, Py_ssize_t sqb_count, Py
            _ScanBackForHintPrefixToken(token_i, nesting_count, 1, true) != -1;
   if (IsType(kClassDef)) return sqb_count > 0 && _IsTypeParamDeclHint(token_i, nesting_count);
   if (IsType(kTypeStatement))
-    return fValueIndex < token_i || (sqb_count > 1 && _IsTypeParamDeclHint(token_i, nesting_count));
+    return value_index_ < token_i || (sqb_count > 1 && _IsTypeParamDeclHint(token_i, nesting_count));
   return false;
 }
 

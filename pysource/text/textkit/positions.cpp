@@ -58,11 +58,11 @@ Py_UCS4 OrdAt(PyObject* s, Py_ssize_t i) {
   return is_bytes ? static_cast<unsigned char>(PyBytes_AS_STRING(s)[i]) : PyUnicode_READ_CHAR(s, i);
 }
 
-bool _IsNonAsciiIdentifierChar(Py_UCS4 u, bool initial) {
+bool IsNonAsciiIdentifierChar(Py_UCS4 u, bool initial) {
   py::Object text = py::Object::Take(PyUnicode_FromOrdinal(u));
   return PyUnicode_IsIdentifier(text.get()) || (!initial && Py_UNICODE_ISDIGIT(u));
 }
-bool _IsNonAsciiAlnum(Py_UCS4 u) { return Py_UNICODE_ISALNUM(u); }
+bool IsNonAsciiAlnum(Py_UCS4 u) { return Py_UNICODE_ISALNUM(u); }
 
 Py_ssize_t PtrFindByte(const char* ptr, Py_ssize_t length, char c, Py_ssize_t start) {
   if (start < 0 || start >= length) py::Raise(PyExc_ValueError, "Invalid start");

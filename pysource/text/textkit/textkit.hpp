@@ -138,13 +138,13 @@ struct py::Convert<Character> {
 inline bool IsAsciiAlpha(Py_UCS4 u) { return (u | 0x20) - 'a' < 26; }
 inline bool IsAsciiDigit(Py_UCS4 u) { return u - '0' < 10; }
 inline bool IsAsciiSpace(Py_UCS4 u) { return u == ' ' || u - '\t' < 5; }
-bool _IsNonAsciiIdentifierChar(Py_UCS4 u, bool initial);
-bool _IsNonAsciiAlnum(Py_UCS4 u);
+bool IsNonAsciiIdentifierChar(Py_UCS4 u, bool initial);
+bool IsNonAsciiAlnum(Py_UCS4 u);
 
 // Whether the character may stand in a name, as its first one or after it.
 inline bool IsIdentifierChar(Py_UCS4 u, bool initial) {
   if (u > 127) [[unlikely]]
-    return _IsNonAsciiIdentifierChar(u, initial);
+    return IsNonAsciiIdentifierChar(u, initial);
   return IsAsciiAlpha(u) || u == '_' || (!initial && IsAsciiDigit(u));
 }
 inline bool IsIdentifierCharAtUtf8Pos(const char* utf8_ptr, Py_ssize_t pos, Py_ssize_t end_pos, bool initial) {
@@ -152,7 +152,7 @@ inline bool IsIdentifierCharAtUtf8Pos(const char* utf8_ptr, Py_ssize_t pos, Py_s
 }
 inline bool IsAlnumAtUtf8Pos(const char* utf8_ptr, Py_ssize_t pos, Py_ssize_t end_pos) {
   Py_UCS4 u = Ucs4CharAtUtf8Pos(utf8_ptr, pos, end_pos);
-  return u < 128 ? IsAsciiAlpha(u) || IsAsciiDigit(u) : _IsNonAsciiAlnum(u);
+  return u < 128 ? IsAsciiAlpha(u) || IsAsciiDigit(u) : IsNonAsciiAlnum(u);
 }
 inline bool IsDigitAtUtf8Pos(const char* utf8_ptr, Py_ssize_t pos, Py_ssize_t end_pos) {
   Py_UCS4 u = Ucs4CharAtUtf8Pos(utf8_ptr, pos, end_pos);
