@@ -214,7 +214,7 @@ TextPieces SplitDecorators(std::string_view decorators) {
 
 bool _CPackedOps::HasDecorator(SizedRecord ibytes) const { return ibytes.find(" @") != ibytes.npos; }
 
-Py_ssize_t _CPackedOps::_DecoratorNameEnd(SizedRecord ibytes, Py_ssize_t start) const {
+Py_ssize_t _CPackedOps::DecoratorNameEnd(SizedRecord ibytes, Py_ssize_t start) const {
   return std::min(ibytes.find_first_of(" ;", start), ibytes.size());
 }
 
@@ -223,7 +223,7 @@ namespace {
 bool FindDecorator(std::string_view record, auto found) {
   for (size_t at = 0; (at = record.find(" @", at)) != record.npos;) {
     size_t start = at + 2;
-    at = PackedOps()._DecoratorNameEnd(record, start);
+    at = PackedOps().DecoratorNameEnd(record, start);
     if (found(record.substr(start, at - start))) return true;
   }
   return false;

@@ -21,12 +21,12 @@ void CKindFilter::Init(py::Rest kinds) {
   }
   fValidKinds = py::TupleOf<InfoBytes>(prefixes);
   fIncludesPlainEquiv = false;
-  std::ranges::fill(_fValidSecondCharArray, false);
+  std::ranges::fill(matches_kind_, false);
   for (Py_ssize_t i = 0; i < count; ++i) {
     std::string_view prefix = py::Convert<Record>::From(PyTuple_GET_ITEM(prefixes.get(), i), "kind");
     py::Assert(prefix.size() == kPrefixLen);
     if (prefix.size() < kPrefixLen) continue;
-    _fValidSecondCharArray[static_cast<unsigned char>(prefix[1])] = true;
+    matches_kind_[static_cast<unsigned char>(prefix[1])] = true;
     fIncludesPlainEquiv |= prefix == kPlainEquivSpec;
   }
 }

@@ -153,7 +153,7 @@ class _CPackedOps final : public py::Instance {
   bool HasDecorator(SizedRecord ibytes) const;
   bool HasDecoratorNamed(SizedRecord ibytes, StrArgument name) const;
   TextPieces DecoratorNames(SizedRecord ibytes) const;
-  Py_ssize_t _DecoratorNameEnd(SizedRecord ibytes, Py_ssize_t start) const;
+  Py_ssize_t DecoratorNameEnd(SizedRecord ibytes, Py_ssize_t start) const;
 
   // (instance scope name of the type, text of the literal). An end beyond the record stands for the suffix.
   TwoPieces UnpackTypedLiteral(Record ibytes, Py_ssize_t end = PY_SSIZE_T_MAX) const;

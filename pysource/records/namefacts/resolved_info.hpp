@@ -134,10 +134,10 @@ class CKindFilter final : public py::Instance {
   CKindFilter() = default;
   explicit CKindFilter(std::initializer_list<std::string_view> prefixes);
   void Init(py::Rest kinds);  // prefixes, or characters of kinds as integers
-  bool KindMatches(char kind) const { return _fValidSecondCharArray[static_cast<unsigned char>(kind)]; }
+  bool KindMatches(char kind) const { return matches_kind_[static_cast<unsigned char>(kind)]; }
 
  private:
-  bool _fValidSecondCharArray[256] = {};
+  bool matches_kind_[256] = {};
 };
 
 // Scope names of the builtin classes that the analysis knows by name, and of their instances. There is one instance,

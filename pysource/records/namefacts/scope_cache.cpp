@@ -90,9 +90,9 @@ py::Ref<CScope> _CScopeCache::GetNormalized(PyObject* loc, PyObject* scope_name,
     return made_meanwhile;
   }
   scope->_cached_hash_value([&] { return py::Hash(key.get()); });
-  if (!_fRefCallback) _fRefCallback = py::BoundMethod<"_CB_RefDealloc">(this);
+  if (!ref_callback_) ref_callback_ = py::BoundMethod<"_CB_RefDealloc">(this);
   // Safe only while scopes are unknown to the collector: it can't call back by a reference that it doesn't know.
-  py::Object ref = LeaveToReferenceCount(py::Object::Take(PyWeakref_NewRef(scope.get(), _fRefCallback.get())));
+  py::Object ref = LeaveToReferenceCount(py::Object::Take(PyWeakref_NewRef(scope.get(), ref_callback_.get())));
   py::SetItem(_fScopeDict.get(), key.get(), ref.get());
   py::SetItem(_fWeakRefDict.get(), ref.get(), key.get());
   return scope;

@@ -10,7 +10,7 @@ class _CScopeCache final : public py::Instance {
   py::Object _fScopeDict = py::MakeDict();    // (location, scope name) -> weak reference
   py::Object _fWeakRefDict = py::MakeDict();  // and back
 
-  PY_COLLECTED(py::Instance, _fScopeDict, _fWeakRefDict, _fRefCallback)
+  PY_COLLECTED(py::Instance, _fScopeDict, _fWeakRefDict, ref_callback_)
 
   // parent and unspecialized are scopes or None.
   py::Ref<CScope> Get(PyObject* loc, PyObject* scope_name, PyObject* unspecialized_name, PyObject* parent,
@@ -22,7 +22,7 @@ class _CScopeCache final : public py::Instance {
   void ReclassifyStableLocs();
 
  private:
-  py::Object _fRefCallback;
+  py::Object ref_callback_;
 
   py::Ref<CScope> FindLive(PyObject* key);
 };

@@ -16,30 +16,30 @@ bool CPlaceStash::AwaitsInspection(const Location& loc) {
 }
 
 bool CPlaceStash::IsPyiLocation(const Location& loc) {
-  return Remembered(_fIsPyiPlaceStash, loc, [&] {
+  return Remembered(is_pyi_, loc, [&] {
     String url = RequiredUrl(loc);
     return url.ends_with(".pyi") ||
-           (url.ends_with(".py") && fAnalysisFactory && py::As<bool>(_Ask<"UnderInterfaceOrStubsDir">(loc)));
+           (url.ends_with(".py") && fAnalysisFactory && py::As<bool>(Ask<"UnderInterfaceOrStubsDir">(loc)));
   });
 }
 
 bool CPlaceStash::IsTypeshedPyi(const Location& loc) {
   return fAnalysisFactory && Remembered(_fIsTypeshedPyiCache, loc, [&] {
            return RequiredUrl(loc).ends_with(".pyi") && CanTell<"IsTypeshedLoc">(fAnalysisFactory) &&
-                  py::As<bool>(_Ask<"IsTypeshedLoc">(loc));
+                  py::As<bool>(Ask<"IsTypeshedLoc">(loc));
          });
 }
 
 bool CPlaceStash::IsStdlibModule(const Location& loc) {
   if (!fAnalysisFactory) return false;
-  return Remembered(_fIsStdlibModuleCache, loc, [&] {
-    return CanTell<"IsStdlibModule">(fAnalysisFactory) && py::As<bool>(_Ask<"IsStdlibModule">(loc));
+  return Remembered(is_stdlib_module_, loc, [&] {
+    return CanTell<"IsStdlibModule">(fAnalysisFactory) && py::As<bool>(Ask<"IsStdlibModule">(loc));
   });
 }
 
 bool CPlaceStash::IsSitePackagesModule(const Location& loc) {
   if (!fAnalysisFactory) return false;
-  return Remembered(_fIsSitePackagesModuleCache, loc, [&] { return py::As<bool>(_Ask<"IsSitePackagesModule">(loc)); });
+  return Remembered(is_site_packages_module_, loc, [&] { return py::As<bool>(Ask<"IsSitePackagesModule">(loc)); });
 }
 
 bool CPlaceStash::WantDerivedInfo(const Location& loc) {
@@ -51,13 +51,13 @@ bool CPlaceStash::WantDerivedInfo(const Location& loc) {
 
 Location CPlaceStash::GetPrimaryLocation(const Location& loc) {
   if (!fAnalysisFactory) return loc;
-  return Remembered(_fPrimaryPlaceStash, loc, [&] { return Location(_Ask<"GetPrimaryLocation">(loc)); });
+  return Remembered(_fPrimaryPlaceStash, loc, [&] { return Location(Ask<"GetPrimaryLocation">(loc)); });
 }
 
 py::ListOf<Location> CPlaceStash::GetSecondaryLocations(const Location& primary_loc) {
   if (!fAnalysisFactory) return py::ListOf<Location>::New();
   return Remembered(_fSecondaryLocationsCache, primary_loc, [&] {
-    py::Object told = _Ask<"GetSecondaryLocations">(primary_loc);
+    py::Object told = Ask<"GetSecondaryLocations">(primary_loc);
     if (told.IsNone()) return py::ListOf<Location>::New();
     return py::ListOf<Location>(PyList_CheckExact(told.get()) ? told : py::Object::Take(PySequence_List(told.get())));
   });

@@ -23,7 +23,7 @@ void CPlaceStash::Register(py::Module& m) {
       .Method<&T::IsTypesLoc>("IsTypesLoc", {{"loc"}})
       .Method<&T::GetTypesLoc>("GetTypesLoc")
       .Method<[](T& cache, py::NotNone<py::Str> name, PyObject* ctx) {
-        return cache._GetTypesClassScope(py::As<String>(name.value.get()), ctx);
+        return cache.FindTypesClassScope(py::As<String>(name.value.get()), ctx);
       }>("GetTypesClassScope", {{"name"}, {"ctx"}})
       .Method<&T::_FetchTypingLocs>("_FetchTypingLocs")
       .Method<&T::IsTypingLoc>("IsTypingLoc", {{"loc"}})
@@ -57,7 +57,7 @@ void CPlaceStash::Register(py::Module& m) {
       .Method<&T::ResolveImportNameToLoc>("ResolveImportNameToLoc", {{"mod_loc"}, {"name_str"}})
       .Method<&T::GetImplicitImportPairs>("GetImplicitImportPairs", {{"mod_loc"}})
       .Method<[](T&, const Location& loc) { return T::IsInitFile(loc); }>("IsInitFile", {{"loc"}})
-      .Method<&T::_GetImplicitPackageInfo>("GetImplicitPackageInfo", {{"mod_loc"}})
+      .Method<&T::FetchImplicitPackageInfo>("GetImplicitPackageInfo", {{"mod_loc"}})
 
       .ReadOnly<&T::_fTypesClassScopeCache>("_fTypesClassScopeCache")
       .ReadOnly<&T::_fIsTypeshedPyiCache>("_fIsTypeshedPyiCache")

@@ -11,7 +11,7 @@ void CPlaceStash::Init(const py::Object& ana_mgr) {
     fAnalysisFactory = py::Object::ShareUnlessNone(py::Attr<"fAnalysisFactory">(ana_mgr).get());
     py::Object clear =
         py::Ask<"NoArgCallback">(py::Import("vexabase.timeout"), py::BoundMethod<"_CB_ImportResolutionChanged">(this));
-    _Ask<"connect_while_alive">("import-resolution-changed", clear, self());
+    Ask<"connect_while_alive">("import-resolution-changed", clear, self());
   }
   Clear();
 }
@@ -20,12 +20,12 @@ void CPlaceStash::Init(const py::Object& ana_mgr) {
 void CPlaceStash::Clear() {
   auto forget = [](auto&... fields) { ((fields = {}), ...); };
   auto renew = []<class... T>(T&... containers) { ((containers = T::New()), ...); };
-  forget(_fBuiltinLoc, _fBuiltinScope, _fAllBuiltinLocs, _fTypingLoc, _fTypingPyiLoc, _fAllTypingLocs, _fPyiTypingLocs,
-         _fTypesLoc, _fAllTypesLocs);
-  renew(_fTypesClassScopeCache, location_of_url_, needs_inspection_, _fIsPyiPlaceStash, _fIsTypeshedPyiCache,
-        _fImportNameForLoc, _fPrimaryLocForImportName, _fImportNamesInPackageCache, _fImplicitPackageInfoCache,
+  forget(builtin_loc_, builtin_scope_, all_builtin_locs_, typing_loc_, typing_pyi_loc_, all_typing_locs_,
+         pyi_typing_locs_, types_loc_, all_types_locs_);
+  renew(_fTypesClassScopeCache, location_of_url_, needs_inspection_, is_pyi_, _fIsTypeshedPyiCache, _fImportNameForLoc,
+        _fPrimaryLocForImportName, _fImportNamesInPackageCache, _fImplicitPackageInfoCache,
         _fResolvedImportInModuleCache, _fResolvedImportNameCache, _fPkgLocForModLoc, _fPrimaryPlaceStash,
-        _fSecondaryLocationsCache, _fIsStdlibModuleCache, _fIsSitePackagesModuleCache,
+        _fSecondaryLocationsCache, is_stdlib_module_, is_site_packages_module_,
         _fBuiltinTypeInstanceSingleResolvedCache, fAllStringSingleResolveds);
   forget(fBytesSingleResolved, fStrSingleResolved, fUnicodeSingleResolved, fNoneTypedLiteralSingle, fNoneInstanceSingle,
          fNoneClassSingle, _fPythonVersionTriple, _fPropertyClassScopes);

@@ -30,12 +30,12 @@ class CPlaceStash final : public CDestroyable {
   // ---- the special modules. Their locations are empty while the factory doesn't know them.
   bool IsBuiltinLoc(const Location& loc);
   Location GetBuiltinLoc() {
-    if (!_fBuiltinLoc) _FetchBuiltinLocs();
-    return _fBuiltinLoc;
+    if (!builtin_loc_) _FetchBuiltinLocs();
+    return builtin_loc_;
   }
   py::Ref<CScope> GetBuiltinScope() {
-    if (!_fBuiltinScope) _FetchBuiltinLocs();
-    return _fBuiltinScope;
+    if (!builtin_scope_) _FetchBuiltinLocs();
+    return builtin_scope_;
   }
   // Whether it lies in the builtins and has that name; an index or subscripts that the name lacks match any.
   bool IsBuiltinScope(const CScope& scope, std::optional<std::string_view> name = {});
@@ -49,7 +49,7 @@ class CPlaceStash final : public CDestroyable {
   Location GetTypesLoc();
   // A class of the types module, or empty. The engine is asked, in a child of the context (a CInferContext).
   py::Ref<CScope> GetTypesClassScope(const String& name, const py::Instance& ctx) {
-    return _GetTypesClassScope(name, ctx.self());
+    return FindTypesClassScope(name, ctx.self());
   }
 
   // ---- ready-made answers
@@ -93,30 +93,30 @@ class CPlaceStash final : public CDestroyable {
   using ImportTargets = py::DictOf<std::pair<Location, Key>, Location>;  // by importing module; None: leads nowhere
 
   template <py::Text question>
-  py::Object _Ask(const auto&... about) const {
+  py::Object Ask(const auto&... about) const {
     py::Object factory = fAnalysisFactory;  // it may destroy this object
     return py::CallMethod(factory.OrNone(), py::Name<question>(), about...);
   }
   void _FetchBuiltinLocs();
   void _FetchTypingLocs();
   void _FetchTypesLocs();
-  py::Ref<CScope> _GetTypesClassScope(const String& name, PyObject* ctx);
-  py::Object _GetImplicitPackageInfo(const Location& mod_loc);
-  void _AddModulesOfFolder(const Location& init_loc, const py::ListOf<ImplicitImport>& pairs);
-  Location _GetPackageLoc(const Location& mod_loc);
-  bool _CanResolve(const char* operation) const;
+  py::Ref<CScope> FindTypesClassScope(const String& name, PyObject* ctx);
+  py::Object FetchImplicitPackageInfo(const Location& mod_loc);
+  void AddModulesOfFolder(const Location& init_loc, const py::ListOf<ImplicitImport>& pairs);
+  Location GetPackageLoc(const Location& mod_loc);
+  bool CanResolve(const char* operation) const;
 
-  Location _fBuiltinLoc, _fTypingLoc, _fTypingPyiLoc, _fTypesLoc;
-  py::Ref<CScope> _fBuiltinScope;
-  py::SetOf<Location> _fAllBuiltinLocs, _fAllTypingLocs, _fPyiTypingLocs, _fAllTypesLocs;  // no set until fetched
+  Location builtin_loc_, typing_loc_, typing_pyi_loc_, types_loc_;
+  py::Ref<CScope> builtin_scope_;
+  py::SetOf<Location> all_builtin_locs_, all_typing_locs_, pyi_typing_locs_, all_types_locs_;  // no set until fetched
   py::DictOf<String, py::Ref<CScope>> _fTypesClassScopeCache;
 
   py::DictOf<String, Answer> _fBuiltinTypeInstanceSingleResolvedCache;
   py::SetOf<py::Ref<CScope>> _fPropertyClassScopes;
 
   py::DictOf<InfoBytes, Location> location_of_url_;
-  py::DictOf<Location, bool> needs_inspection_, _fIsPyiPlaceStash, _fIsTypeshedPyiCache, _fIsStdlibModuleCache,
-      _fIsSitePackagesModuleCache;
+  py::DictOf<Location, bool> needs_inspection_, is_pyi_, _fIsTypeshedPyiCache, is_stdlib_module_,
+      is_site_packages_module_;
   py::DictOf<Location, Location> _fPrimaryPlaceStash;
   py::DictOf<Location, py::ListOf<Location>> _fSecondaryLocationsCache;
   py::Own<py::Tuple> _fPythonVersionTriple;
@@ -133,13 +133,13 @@ class CPlaceStash final : public CDestroyable {
  public:
   PY_COLLECTED(CDestroyable, _fAnaMgr, fAnalysisFactory, fBytesSingleResolved, fStrSingleResolved,
                fUnicodeSingleResolved, fAllStringSingleResolveds, fNoneTypedLiteralSingle, fNoneInstanceSingle,
-               fNoneClassSingle, _fBuiltinLoc, _fTypingLoc, _fTypingPyiLoc, _fTypesLoc, _fBuiltinScope,
-               _fAllBuiltinLocs, _fAllTypingLocs, _fPyiTypingLocs, _fAllTypesLocs, _fTypesClassScopeCache,
+               fNoneClassSingle, builtin_loc_, typing_loc_, typing_pyi_loc_, types_loc_, builtin_scope_,
+               all_builtin_locs_, all_typing_locs_, pyi_typing_locs_, all_types_locs_, _fTypesClassScopeCache,
                _fBuiltinTypeInstanceSingleResolvedCache, _fPropertyClassScopes, location_of_url_, needs_inspection_,
-               _fIsPyiPlaceStash, _fIsTypeshedPyiCache, _fIsStdlibModuleCache, _fIsSitePackagesModuleCache,
-               _fPrimaryPlaceStash, _fSecondaryLocationsCache, _fPythonVersionTriple, _fImportNameForLoc,
-               _fPrimaryLocForImportName, _fResolvedImportInModuleCache, _fResolvedImportNameCache, _fPkgLocForModLoc,
-               _fImportNamesInPackageCache, _fImplicitPackageInfoCache)
+               is_pyi_, _fIsTypeshedPyiCache, is_stdlib_module_, is_site_packages_module_, _fPrimaryPlaceStash,
+               _fSecondaryLocationsCache, _fPythonVersionTriple, _fImportNameForLoc, _fPrimaryLocForImportName,
+               _fResolvedImportInModuleCache, _fResolvedImportNameCache, _fPkgLocForModLoc, _fImportNamesInPackageCache,
+               _fImplicitPackageInfoCache)
 };
 
 // The analysis manager's. While there is none, one that knows nothing and is nobody's to destroy.

@@ -12,19 +12,19 @@ static py::SetOf<Location> SetOfLocations(const py::Object& locations) {
 
 void CPlaceStash::_FetchBuiltinLocs() {
   if (!CanTell<"FindBuiltinsLoc">(fAnalysisFactory)) return;
-  Location main(_Ask<"FindBuiltinsLoc">());
+  Location main(Ask<"FindBuiltinsLoc">());
   if (!main) return;
-  _fBuiltinLoc = main;
+  builtin_loc_ = main;
   py::Object name = py::Attr<"fBuiltinModName">(fAnalysisFactory);
-  py::SetOf<Location> all = SetOfLocations(_Ask<"GetAllLocsForName">(name, nullptr, false));
+  py::SetOf<Location> all = SetOfLocations(Ask<"GetAllLocsForName">(name, nullptr, false));
   all.Add(main);
-  _fAllBuiltinLocs = std::move(all);
-  _fBuiltinScope = GlobalScope(main);  // last: a new scope asks whether it lies in the builtins
+  all_builtin_locs_ = std::move(all);
+  builtin_scope_ = GlobalScope(main);  // last: a new scope asks whether it lies in the builtins
 }
 
 bool CPlaceStash::IsBuiltinLoc(const Location& loc) {
-  if (!_fAllBuiltinLocs) _FetchBuiltinLocs();
-  return _fAllBuiltinLocs.Contains(loc);
+  if (!all_builtin_locs_) _FetchBuiltinLocs();
+  return all_builtin_locs_.Contains(loc);
 }
 
 bool CPlaceStash::IsBuiltinScope(const CScope& scope, std::optional<std::string_view> name) {
@@ -36,7 +36,7 @@ bool CPlaceStash::IsBuiltinScope(const CScope& scope, std::optional<std::string_
 
 void CPlaceStash::_FetchTypingLocs() {
   if (!fAnalysisFactory) return;
-  py::Object all = _Ask<"GetTypingLocations">();
+  py::Object all = Ask<"GetTypingLocations">();
   Location main = FirstLocation(all), first_stub;
   py::SetOf<Location> stubs = main ? py::SetOf<Location>::New() : nullptr;
   for (const Location& loc : py::As<std::vector<Location>>(all))
@@ -44,49 +44,49 @@ void CPlaceStash::_FetchTypingLocs() {
       stubs.Add(loc);
       if (!first_stub) first_stub = loc;
     }
-  _fAllTypingLocs = main ? SetOfLocations(all) : nullptr;
-  _fPyiTypingLocs = std::move(stubs);
-  _fTypingPyiLoc = std::move(first_stub);
-  _fTypingLoc = std::move(main);
+  all_typing_locs_ = main ? SetOfLocations(all) : nullptr;
+  pyi_typing_locs_ = std::move(stubs);
+  typing_pyi_loc_ = std::move(first_stub);
+  typing_loc_ = std::move(main);
 }
 
 bool CPlaceStash::IsTypingLoc(const Location& loc) {
-  if (!_fAllTypingLocs) _FetchTypingLocs();
-  return _fAllTypingLocs.Contains(loc);
+  if (!all_typing_locs_) _FetchTypingLocs();
+  return all_typing_locs_.Contains(loc);
 }
 
 bool CPlaceStash::IsTypingPyiLoc(const Location& loc) {
-  if (!_fPyiTypingLocs) _FetchTypingLocs();
-  return _fPyiTypingLocs.Contains(loc);
+  if (!pyi_typing_locs_) _FetchTypingLocs();
+  return pyi_typing_locs_.Contains(loc);
 }
 
 Location CPlaceStash::GetTypingLoc() {
-  if (!_fTypingLoc) _FetchTypingLocs();
-  return _fTypingLoc;
+  if (!typing_loc_) _FetchTypingLocs();
+  return typing_loc_;
 }
 
 Location CPlaceStash::GetTypingPyiLoc() {
-  if (!_fTypingLoc) _FetchTypingLocs();
-  return _fTypingPyiLoc;
+  if (!typing_loc_) _FetchTypingLocs();
+  return typing_pyi_loc_;
 }
 
 // ---- types
 
 void CPlaceStash::_FetchTypesLocs() {
   if (!fAnalysisFactory) return;
-  py::Object all = _Ask<"GetAllLocsForName">("types", nullptr, false);
-  _fTypesLoc = FirstLocation(all);
-  _fAllTypesLocs = _fTypesLoc ? SetOfLocations(all) : nullptr;
+  py::Object all = Ask<"GetAllLocsForName">("types", nullptr, false);
+  types_loc_ = FirstLocation(all);
+  all_types_locs_ = types_loc_ ? SetOfLocations(all) : nullptr;
 }
 
 bool CPlaceStash::IsTypesLoc(const Location& loc) {
-  if (!_fAllTypesLocs) _FetchTypesLocs();
-  return _fAllTypesLocs.Contains(loc);
+  if (!all_types_locs_) _FetchTypesLocs();
+  return all_types_locs_.Contains(loc);
 }
 
 Location CPlaceStash::GetTypesLoc() {
-  if (!_fTypesLoc) _FetchTypesLocs();
-  return _fTypesLoc;
+  if (!types_loc_) _FetchTypesLocs();
+  return types_loc_;
 }
 
 namespace {
@@ -127,7 +127,7 @@ ResolvedClass ResolveClassInIsolation(const py::Object& mgr, const Term& term, P
 
 }  // namespace
 
-py::Ref<CScope> CPlaceStash::_GetTypesClassScope(const String& name, PyObject* ctx) {
+py::Ref<CScope> CPlaceStash::FindTypesClassScope(const String& name, PyObject* ctx) {
   auto known = _fTypesClassScopeCache;
   if (known.Contains(name)) return known.Get(name);
   known.Set(name, nullptr);  // what the engine gets if it asks for the same meanwhile

@@ -8,10 +8,10 @@
 
 void CPGenAnalyzerImpl::Init(PyObject* version_triple, PyObject* grammar_file, PyObject* keyword_seq, bool py3_grammar,
                              PyObject* hint_grammar_file) {
-  TreesInUse::RefuseReset(!_fLogicalParser);
+  TreesInUse::RefuseReset(!logical_parser);
   auto parser = py::New<CPGenParserImpl>();
   parser->Init(version_triple, grammar_file, keyword_seq, py3_grammar);
-  _fLogicalParser = std::move(parser);
+  logical_parser = std::move(parser);
   auto walker = py::New<CNodeWalker>();
   walker->Init(version_triple);
   _fNodeWalker = std::move(walker);
@@ -92,7 +92,7 @@ void CPGenAnalyzerImpl::_InspectSingleLogical(CStmtSpan* logical, bool in_async_
     }
   };
   if (logical->IsOfType(kComment)) return inspect(nullptr);
-  CPGenParserImpl& parser = _fLogicalParser.For("ParseToNode");
+  CPGenParserImpl& parser = logical_parser.For("ParseToNode");
   py::Ref<CNode> tree = parser.ParseToNode(logical, in_async_def);
   if (!tree) return;
   parser.DiscardAfter(tree, [&](CNode& node) {
@@ -126,7 +126,7 @@ static bool MustBeType(CNode* tree, Py_ssize_t tok_i) {
     PyObject* context = node->fContext.OrNone();
     if (node->fText && PyLong_Check(context) && py::Convert<Py_ssize_t>::From(context, nullptr) == tok_i)
       return is_type;
-    if (Is<CTrailer>(node) && node->_GetChildCount() && node->fChildren[0]->HasText("[")) is_type = false;
+    if (Is<CTrailer>(node) && node->ChildCount() && node->fChildren[0]->HasText("[")) is_type = false;
     py::Ref<CNode> type = TypeIn(node);
     for (const py::Ref<CNode>& child : node->fChildren)
       parts.push_back({child.native(), is_type || child.get() == type.get()});
@@ -202,15 +202,15 @@ void AddAnalyzer(py::Module& m) {
                                                {{"logical"}, {"node"}, {"in_async_def"}, {"first_in_def"}})
       // Trees for those who need no more: the caller may give them back with FinishedWithNode.
       .Method<[](T& self, PyObject* logical, bool in_async_def) {
-        return self._fLogicalParser.For("ParseToNode")
+        return self.logical_parser.For("ParseToNode")
             .ParseToNode(py::Convert<CStmtSpan*>::From(logical, nullptr), in_async_def);
       }>("ParseToNode", {{"logical"}, {"in_async_def"}})
       .Method<[](T& self, PyObject* toks, bool in_async_def) {
-        return self._fLogicalParser.For("ParseTokenListToNode")
+        return self.logical_parser.For("ParseTokenListToNode")
             .ParseTokenListToNode(py::Convert<py::List>::From(toks, nullptr), in_async_def);
       }>("ParseTokenListToNode", {{"logical"}, {"in_async_def"}})
       .Method<[](T& self, PyObject* toks) {
-        return self._fLogicalParser.For("GetTypeParameterNodes")
+        return self.logical_parser.For("GetTypeParameterNodes")
             .GetTypeParameterNodes(py::Convert<py::Tuple>::From(toks, nullptr));
       }>("GetTypeParameterNodes", {{"toks"}})
       .ReadOnly<&T::_fNodeWalker>("_fNodeWalker")

@@ -5,11 +5,11 @@
 
 class CPGenAnalyzerImpl final : public CPGenAnalyzer {
  public:
-  py::Ref<CPGenParserImpl> _fLogicalParser;
+  py::Ref<CPGenParserImpl> logical_parser;
   py::Ref<CNodeWalker> _fNodeWalker;
   py::Ref<CTypeHintWalker> _fTypeHintWalker;
 
-  PY_COLLECTED(CPGenAnalyzer, _fLogicalParser, _fNodeWalker, _fTypeHintWalker)
+  PY_COLLECTED(CPGenAnalyzer, logical_parser, _fNodeWalker, _fTypeHintWalker)
 
   void Init(PyObject* version_triple, PyObject* grammar_file, PyObject* keyword_seq, bool py3_grammar,
             PyObject* hint_grammar_file);

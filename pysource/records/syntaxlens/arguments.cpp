@@ -41,12 +41,12 @@ ArgInfoList py::Convert<ArgInfoList>::From(PyObject* o, const char* name) {
 // ---- parameters
 
 py::Ref<CNode> CFunctionParameterDef::GetNestedListNode() {
-  return _GetChildCount() == 3 && fChildren[0]->HasText("(") ? fChildren[1] : nullptr;
+  return ChildCount() == 3 && fChildren[0]->HasText("(") ? fChildren[1] : nullptr;
 }
 py::Ref<CNode> CFunctionParameterDef::GetName() { return GetNestedListNode() ? nullptr : GetChild(0); }
 py::Ref<CNode> CFunctionParameterDef::GetTypeExpr() {
   // A signature comment has **int there.
-  return _GetChildCount() >= 3 && fChildren[1]->HasText(":") ? fChildren.back() : nullptr;
+  return ChildCount() >= 3 && fChildren[1]->HasText(":") ? fChildren.back() : nullptr;
 }
 
 static ArgInfo Nested(CNode* list_node) {
@@ -119,7 +119,7 @@ py::Ref<CNode> CSingleUsedArgumentNode::GetValue() {
   return TextIs(GetChildText(1), "=") ? At(2) : py::Ref<CNode>(this);
 }
 bool CSingleUsedArgumentNode::IsUnparenthesizedGenExpr() {
-  return _GetChildCount() == 2 && Is<CCompForNode>(fChildren[1].native());
+  return ChildCount() == 2 && Is<CCompForNode>(fChildren[1].native());
 }
 py::Ref<CNode> CSingleUsedArgumentNode::GetNameAssigned() {
   return TextIs(GetChildText(1), ":=") ? GetChild(0) : nullptr;

@@ -8,36 +8,36 @@
 
 static constexpr std::string_view kReturnName = "return";
 
-void CTypeHintWalker::_VisitFuncdefStmt(CFuncdefStmt& node) {
+void CTypeHintWalker::VisitFuncdefStmt(CFuncdefStmt& node) {
   for (const ArgInfo& arg : GetDefiningArgInfoList(node.GetParameters().native())) {
     if (!arg.nested.empty()) continue;
     if (arg.type_expr) _ProcessNameAndHintNodes(arg.name, arg.type_expr, true);
     else _ProcessArgSpecificComment(arg);
   }
   Draft info;
-  if (_GetHintInfoStr(*info, node.GetReturnType().native())) _AddSymInfo(kReturnName, *info, true);
+  if (AppendHintRecord(*info, node.GetReturnType().native())) _AddSymInfo(kReturnName, *info, true);
   TypeComment comment = _FindEndingTypeComment(&node);
-  if (comment.hint) _ProcessFuncdefComment(*comment.hint, comment.tok_i, _fLogical.native(), true);
+  if (comment.hint) _ProcessFuncdefComment(*comment.hint, comment.tok_i, logical_.native(), true);
 }
 
 // The comment right behind the parameter, or behind the comma that ends it.
 void CTypeHintWalker::_ProcessArgSpecificComment(const ArgInfo& arg) {
-  if (!arg.name || !_fCommentHintCount) return;
-  const CStmtSpan& logical = _fLogical.For("fToks");
+  if (!arg.name || !comment_hint_count_) return;
+  const CStmtSpan& logical = logical_.For("fToks");
   Tokens toks(logical.fToks.OrNone());
   Py_ssize_t tok_i = GetTokenEndIndex(arg.value ? arg.value : arg.type_expr ? arg.type_expr : arg.name);
   if (tok_i < toks.size() && IsText(toks[tok_i], ',')) ++tok_i;
   if (tok_i >= toks.size() || logical.GetTokenType(tok_i) != kTokenId_COMMENT) return;
   auto text = _GetHintFromComment(py::ViewStr(toks[tok_i]));
   if (py::Ref<CNode> hint = text ? _ParseHint(*text, tok_i, true) : nullptr)
-    _fHintParser->DiscardAfter(hint, [&](CNode& tree) { _ProcessNameAndHintNodes(arg.name, &tree, true); });
+    hint_parser_->DiscardAfter(hint, [&](CNode& tree) { _ProcessNameAndHintNodes(arg.name, &tree, true); });
 }
 
 void CTypeHintWalker::_ProcessFuncdefComment(std::string_view hint, Py_ssize_t tok_i, CStmtSpan* funcdef_logical,
                                              bool is_arg) {
   py::Ref<CNode> header = _ParseFuncdefCommentHint(hint, tok_i);
   if (!header) return;
-  _fHintParser->DiscardAfter(header, [&](CNode& tree) {
+  hint_parser_->DiscardAfter(header, [&](CNode& tree) {
     auto* funcdef = As<CFuncdefStmt>(&tree);
     if (!funcdef) return;
     std::vector<std::string> names;
@@ -46,9 +46,9 @@ void CTypeHintWalker::_ProcessFuncdefComment(std::string_view hint, Py_ssize_t t
         if (info == kSetPrefix) names.emplace_back(name);
       });
     auto add = [&](std::string_view name, CNode* type) {
-      _fGeneralNodeWalker.For("Walk").Walk(type, _fLogical.native());
+      _fGeneralNodeWalker.For("Walk").Walk(type, logical_.native());
       Draft info;
-      if (_GetHintInfoStr(*info, type)) _AddSymInfo(name, *info, is_arg);
+      if (AppendHintRecord(*info, type)) _AddSymInfo(name, *info, is_arg);
     };
     size_t i = 0;
     for (const ArgInfo& entry : GetDefiningArgInfoList(funcdef->GetParameters().native())) {
@@ -63,7 +63,7 @@ void CTypeHintWalker::_ProcessFuncdefComment(std::string_view hint, Py_ssize_t t
 py::Ref<CNode> CTypeHintWalker::_ParseFuncdefCommentHint(std::string_view hint, Py_ssize_t tok_i) {
   FuncdefTokens header = _RewriteFuncdefCommentHint(hint);
   try {
-    return _fHintParser.For("ParseTokenListToNode").ParseTokenListToNode(header.texts.get(), false);
+    return hint_parser_.For("ParseTokenListToNode").ParseTokenListToNode(header.texts.get(), false);
   } catch (const py::Error& error) {
     if (!grammarforge::IsParseError(error)) throw;
     auto failed = py::Convert<Py_ssize_t>::From(py::GetAttr(error.raised, py::Name<"context">()).get(), nullptr);

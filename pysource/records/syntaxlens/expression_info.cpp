@@ -60,7 +60,7 @@ bool CNodeWalker::WriteInfo(std::string& out, CNode* node, BytesArgument extra_t
     if (TextIs(bracket, "{")) return display(IsSetLiteral(atom) ? types.kSet : types.kDict, {.literal_only = true});
     if (!TextIs(bracket, "(")) return atom->IsTwoPlusStringLiterals() ? string(atom->At(0).native()) : text();
     if (is_tuple) return display(types.kTuple, {});
-    if (atom->_GetChildCount() != 3) return false;
+    if (atom->ChildCount() != 3) return false;
     node = atom->fChildren[1].native();
   }
   if (!node) py::NoneHasNo("fText");
@@ -78,7 +78,7 @@ bool CNodeWalker::WriteInfo(std::string& out, CNode* node, BytesArgument extra_t
   auto number = [&](CNumberLiteral& leaf, std::string_view value) {
     return literal(IsFloatNumber(TokenText(leaf)) ? types.kFloat : types.kInt, _fIncludeExprText ? value : "");
   };
-  switch (node->fKind) {
+  switch (node->kind) {
     case NodeKind::kFactorExpr:
       if (auto* operand = As<CNumberLiteral>(node->At(1))) {
         py::Own<py::Str> op = static_cast<CFactorExpr*>(node)->GetUnaryOperator();

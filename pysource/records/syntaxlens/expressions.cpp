@@ -98,7 +98,7 @@ PyObject* py::Convert<std::optional<NodePairList>>::To(const std::optional<NodeP
 static Py_ssize_t PlaceOf(Py_ssize_t i) { return 2 * std::clamp(i, PY_SSIZE_T_MIN / 4, PY_SSIZE_T_MAX / 4); }
 
 Py_ssize_t COperatorExpression::GetTermCount() {
-  Py_ssize_t count = _GetChildCount();
+  Py_ssize_t count = ChildCount();
   return count < 2 ? 0 : count == 2 ? 1 : count / 2 + 1;
 }
 
@@ -113,7 +113,7 @@ py::Own<py::Str> COperatorExpression::GetOperatorStr(Py_ssize_t operator_i) {
   if (i < 0 || i >= Length()) return {};
   CNode& op = *fChildren[i];
   if (op.fText) return op.fText;
-  if (op._GetChildCount() != 2) return {};
+  if (op.ChildCount() != 2) return {};
   py::Own<py::Str> first = op.GetChildText(0), second = op.GetChildText(1);
   if (!first || !second) return {};
   return py::Own<py::Str>(py::Object::Take(PyUnicode_FromFormat("%U %U", first.get(), second.get())));
@@ -146,7 +146,7 @@ py::Object CAtomWithTrailers::Repr() {
 }
 
 py::Ref<CNode> CAtomExpr::GetPrefix() {
-  if (_GetChildCount() < 2) return {};
+  if (ChildCount() < 2) return {};
   const py::Ref<CNode>& first = fChildren[0];
   bool awaits = Is<CKeywordLiteral>(first.native()) && first->HasText("await") && !Is<CTrailer>(fChildren[1].native());
   return awaits ? first : nullptr;
@@ -157,7 +157,7 @@ py::Ref<CNode> CAtomExpr::GetAtom() {
   return At(GetPrefix() ? 1 : 0);
 }
 
-NodeSpan CAtomExpr::GetTrailers() { return {this, GetPrefix() ? 2 : 1, _GetChildCount()}; }
+NodeSpan CAtomExpr::GetTrailers() { return {this, GetPrefix() ? 2 : 1, ChildCount()}; }
 
 py::Ref<CNode> CPower::GetAtom() {
   auto* atom_expr = As<CAtomExpr>(At(0));
@@ -167,7 +167,7 @@ py::Ref<CNode> CPower::GetAtom() {
 NodeSpan CPower::GetTrailers() {
   if (auto* atom_expr = As<CAtomExpr>(At(0))) return atom_expr->GetTrailers();
   Py_ssize_t end = 1;
-  while (end < _GetChildCount() && !fChildren[end]->HasText("**")) ++end;
+  while (end < ChildCount() && !fChildren[end]->HasText("**")) ++end;
   return {this, 1, end};
 }
 
@@ -179,12 +179,12 @@ py::Own<py::Str> CTrailer::GetInitialToken() {
 }
 
 py::Ref<CNode> CTrailer::GetNestedNode() {
-  bool has_inside = _GetChildCount() == 3 && (fChildren[0]->HasText("[") || fChildren[0]->HasText("("));
+  bool has_inside = ChildCount() == 3 && (fChildren[0]->HasText("[") || fChildren[0]->HasText("("));
   return has_inside ? fChildren[1] : nullptr;
 }
 
 py::Own<py::Str> CTrailer::GetDotName() {
-  bool is_name = _GetChildCount() == 2 && fChildren[0]->HasText(".") && Is<CNameLiteral>(fChildren[1].native());
+  bool is_name = ChildCount() == 2 && fChildren[0]->HasText(".") && Is<CNameLiteral>(fChildren[1].native());
   return is_name ? fChildren[1]->fText : nullptr;
 }
 
@@ -201,7 +201,7 @@ py::Object CTrailer::Repr() {
 
 // ---- lists and for-clauses
 
-bool CTestListStarExpr::IsGenExpr() { return _GetChildCount() > 1 && Is<CCompForNode>(fChildren[1].native()); }
+bool CTestListStarExpr::IsGenExpr() { return ChildCount() > 1 && Is<CCompForNode>(fChildren[1].native()); }
 bool CTestListStarExpr::IsTuple() { return !IsGenExpr() && _DoesChildTextMatch(py::Name<",">()); }
 Py_ssize_t CTestListStarExpr::GetSubExprCount() { return IsGenExpr() ? 0 : (GetChildCount() + 1) / 2; }
 

@@ -12,48 +12,48 @@
 static constexpr std::string_view kHintMark = "type:";
 
 void CTypeHintWalker::Init(PyObject* version_triple, PyObject* grammar_file, CNodeWalker* general_node_walker) {
-  TreesInUse::RefuseReset(!_fHintParser);
+  TreesInUse::RefuseReset(!hint_parser_);
   CDispatchWalker::Init(Py_None);
-  _fNameConv = py::New<CNodeToTextConverter>(false, false, false);
-  _fHintConv = py::New<CNodeToTextConverter>(true, true, false);
-  _fCommentHintCount = 0;
+  name_converter_ = py::New<CNodeToTextConverter>(false, false, false);
+  hint_converter_ = py::New<CNodeToTextConverter>(true, true, false);
+  comment_hint_count_ = 0;
   _fGeneralNodeWalker = py::Ref<CNodeWalker>(general_node_walker);
   auto parser = py::New<CPGenParserImpl>();
   parser->Init(version_triple, grammar_file, Py_None, true);
-  _fHintParser = std::move(parser);
+  hint_parser_ = std::move(parser);
 }
 
 void CTypeHintWalker::Walk(CNode* node, CStmtSpan* logical, bool first_in_def) {
   if (!logical) py::NoneHasNo("fTokTypes");
   absl::Cleanup end = [this] {
-    _fCommentHintCount = 0;
+    comment_hint_count_ = 0;
     text_size_ = 0;
   };
   const Py_ssize_t count = Items(logical->fTokTypes.OrNone()).size();
   for (Py_ssize_t i = 0; i < count; ++i)
     if (logical->TokenId(i) == kTokenId_COMMENT)
-      _fCommentHintCount += py::ViewStr(Tokens(logical->fToks.OrNone())[i]).find(kHintMark) != std::string_view::npos;
+      comment_hint_count_ += py::ViewStr(Tokens(logical->fToks.OrNone())[i]).find(kHintMark) != std::string_view::npos;
   if (node) return CDispatchWalker::Walk(node, logical, first_in_def);
-  if (!_fCommentHintCount) return;
+  if (!comment_hint_count_) return;
 
-  absl::Cleanup release = [this] { _fLogical = {}; };
-  _fLogical = py::Ref<CStmtSpan>(logical);
-  Py_ssize_t tok_i = _FindComment(0, *logical);
+  absl::Cleanup release = [this] { logical_ = {}; };
+  logical_ = py::Ref<CStmtSpan>(logical);
+  Py_ssize_t tok_i = FindComment(0, *logical);
   if (tok_i < 0 || !first_in_def) return;
   if (auto hint = _GetHintFromComment(py::ViewStr(logical->TokenText(tok_i))))
     _ProcessFuncdefComment(*hint, tok_i, nullptr, false);
 }
 
 bool CTypeHintWalker::Dispatch(CNode& node) {
-  switch (node.fKind) {
+  switch (node.kind) {
     case NodeKind::kFuncdefStmt:
-      return _VisitFuncdefStmt(static_cast<CFuncdefStmt&>(node)), false;
+      return VisitFuncdefStmt(static_cast<CFuncdefStmt&>(node)), false;
     case NodeKind::kExprStmt:
       return _VisitExprStmt(static_cast<CExprStmt&>(node)), false;
     case NodeKind::kForStmt:
       return _VisitForStmt(static_cast<CForStmt&>(node)), false;
     case NodeKind::kWithStmt:
-      return _VisitWithStmt(static_cast<CWithStmt&>(node)), false;
+      return VisitWithStmt(static_cast<CWithStmt&>(node)), false;
     case NodeKind::kClassdefStmt:  // a body on its line belongs to the class
     case NodeKind::kNameLiteral:
       return false;
@@ -67,29 +67,29 @@ bool CTypeHintWalker::Dispatch(CNode& node) {
 void CTypeHintWalker::_VisitExprStmt(CExprStmt& node) {
   if (py::Ref<CAnnotatedAssignNode> annotation = node.GetAnnotatedAssignNode())
     _ProcessNameAndHintNodes(node.GetInitialTestExpr().native(), annotation->GetTypeHintNode().native(), false);
-  if (_fCommentHintCount && node.GetEqualCount()) _ProcessTarget(node, {node.GetInitialTestExpr()});
+  if (comment_hint_count_ && node.GetEqualCount()) ProcessTarget(node, {node.GetInitialTestExpr()});
 }
 
 void CTypeHintWalker::_VisitForStmt(CForStmt& node) {
-  if (_fCommentHintCount) _ProcessTarget(node, {node.GetTarget()});
+  if (comment_hint_count_) ProcessTarget(node, {node.GetTarget()});
 }
 
-void CTypeHintWalker::_VisitWithStmt(CWithStmt& node) {
-  if (!_fCommentHintCount) return;
+void CTypeHintWalker::VisitWithStmt(CWithStmt& node) {
+  if (!comment_hint_count_) return;
   NodeList targets;
   for (const py::Ref<CNode>& item : node.GetWithItems())
     targets.push_back(Expect<CWithItem>(item.native())->GetTarget());
-  if (!targets.empty()) _ProcessTarget(node, targets);
+  if (!targets.empty()) ProcessTarget(node, targets);
 }
 
-void CTypeHintWalker::_ProcessTarget(CNode& node, const NodeList& targets) {
+void CTypeHintWalker::ProcessTarget(CNode& node, const NodeList& targets) {
   TypeComment comment = _FindEndingTypeComment(&node);
   if (!comment.hint) return;
   py::Ref<CNode> hint = _ParseHint(*comment.hint, comment.tok_i, false);
   if (!hint) return;
-  _fHintParser->DiscardAfter(hint, [&](CNode& tree) {
+  hint_parser_->DiscardAfter(hint, [&](CNode& tree) {
     for (const py::Ref<CNode>& target : targets) {
-      _fGeneralNodeWalker.For("Walk").Walk(&tree, _fLogical.native());
+      _fGeneralNodeWalker.For("Walk").Walk(&tree, logical_.native());
       _ProcessNameAndHintNodes(target.native(), &tree, false);
     }
   });
@@ -106,15 +106,15 @@ void CTypeHintWalker::_ProcessNameAndHintNodes(CNode* name_node, CNode* hint_nod
     return;
   }
   Draft name, info;
-  if (_fNameConv.For("TextForNode").WriteNode(*name, name_node, {.dotted_name_only = true}) &&
-      _GetHintInfoStr(*info, hint_node))
+  if (name_converter_.For("TextForNode").WriteNode(*name, name_node, {.dotted_name_only = true}) &&
+      AppendHintRecord(*info, hint_node))
     _AddSymInfo(*name, *info, is_arg);
 }
 
-bool CTypeHintWalker::_GetHintInfoStr(std::string& info, CNode* node) {
+bool CTypeHintWalker::AppendHintRecord(std::string& info, CNode* node) {
   size_t begin = info.size();
   info += kTypeHintPrefix;
-  if (node && _fHintConv.For("TextForHintNode").WriteNode(info, node, {.hint_unstringify = true})) {
+  if (node && hint_converter_.For("TextForHintNode").WriteNode(info, node, {.hint_unstringify = true})) {
     // Without the quotes around it, the text of a string may hold a quote or a bracket that never closes. In a list of
     // records it would swallow those behind it.
     info += ';';
@@ -129,15 +129,15 @@ bool CTypeHintWalker::_GetHintInfoStr(std::string& info, CNode* node) {
 // ---- comments
 
 CTypeHintWalker::TypeComment CTypeHintWalker::_FindEndingTypeComment(CNode* node) const {
-  if (!_fCommentHintCount) return {};
+  if (!comment_hint_count_) return {};
   if (!node) py::NoneHasNo("fText");
-  const CStmtSpan& logical = _fLogical.For("fTokenCount");
-  Py_ssize_t tok_i = _FindComment(_GetRowRange(*node).end - 1, logical);
+  const CStmtSpan& logical = logical_.For("fTokenCount");
+  Py_ssize_t tok_i = FindComment(GetRowRange(*node).end - 1, logical);
   if (tok_i < 0) return {};
   return {_GetHintFromComment(py::ViewStr(Tokens(logical.fToks.get())[tok_i])), tok_i};
 }
 
-Py_ssize_t CTypeHintWalker::_FindComment(Py_ssize_t row, const CStmtSpan& logical) {
+Py_ssize_t CTypeHintWalker::FindComment(Py_ssize_t row, const CStmtSpan& logical) {
   Tokens toks(logical.fToks.OrNone());
   Items positions(logical.fPositions.OrNone());
   for (Py_ssize_t i = 0; i < logical.fTokenCount; ++i) {
@@ -160,8 +160,8 @@ std::optional<std::string> CTypeHintWalker::_GetHintFromComment(std::string_view
   return std::string(blanks, ' ').append(rest.data(), hint.end());
 }
 
-CTypeHintWalker::RowRange CTypeHintWalker::_GetRowRange(const CNode& node) const {
-  const CStmtSpan& logical = _fLogical.For("fTokenCount");
+CTypeHintWalker::RowRange CTypeHintWalker::GetRowRange(const CNode& node) const {
+  const CStmtSpan& logical = logical_.For("fTokenCount");
   auto row_of = [&](const CNode& leaf) {
     if (leaf.fContext && PyTuple_Check(leaf.fContext.get())) return Place(leaf.fContext.get()).row;
     // What the parser has added lies behind the last token.
@@ -193,7 +193,7 @@ py::Ref<CNode> CTypeHintWalker::_ParseHint(std::string_view hint, Py_ssize_t tok
   if (py::Length(lines.get()) != 1) return {};
   py::Object line = py::Object::Take(PySequence_GetItem(lines.get(), 0));
   auto* logical = py::Convert<CStmtSpan*>::From(line.get(), nullptr);
-  CPGenParserImpl& parser = _fHintParser.For("ParseToNode");
+  CPGenParserImpl& parser = hint_parser_.For("ParseToNode");
   py::Ref<CNode> tree;
   try {
     tree = parser.ParseToNode(logical, false);
@@ -206,12 +206,12 @@ py::Ref<CNode> CTypeHintWalker::_ParseHint(std::string_view hint, Py_ssize_t tok
     parser.DiscardNode(tree.native());
     return {};
   }
-  if (call_general_node_walker) _fGeneralNodeWalker.For("Walk").Walk(tree.native(), _fLogical.native());
+  if (call_general_node_walker) _fGeneralNodeWalker.For("Walk").Walk(tree.native(), logical_.native());
   return tree;
 }
 
 void CTypeHintWalker::_RaiseHintSyntaxError(Py_ssize_t tok_i, Py_ssize_t utf8_offset_in_hint) {
-  RaiseSyntaxError("invalid syntax", _fLogical.native(), py::ToPython(tok_i),
+  RaiseSyntaxError("invalid syntax", logical_.native(), py::ToPython(tok_i),
                    TextPosInfo(0, -1, utf8_offset_in_hint).get());
 }
 

@@ -9,12 +9,12 @@
 
 class CTypeHintWalker final : public CDispatchWalker {
  public:
-  py::Ref<CNodeToTextConverter> _fNameConv, _fHintConv;
-  int _fCommentHintCount = 0;  // the line's comments that may hold a hint
-  py::Ref<CPGenParserImpl> _fHintParser;
+  py::Ref<CNodeToTextConverter> name_converter_, hint_converter_;
+  int comment_hint_count_ = 0;  // the line's comments that may hold a hint
+  py::Ref<CPGenParserImpl> hint_parser_;
   py::Ref<CNodeWalker> _fGeneralNodeWalker;  // records what the hints in comments read
 
-  PY_COLLECTED(CDispatchWalker, _fNameConv, _fHintConv, _fHintParser, _fGeneralNodeWalker)
+  PY_COLLECTED(CDispatchWalker, name_converter_, hint_converter_, hint_parser_, _fGeneralNodeWalker)
 
   void Init(PyObject* version_triple, PyObject* grammar_file, CNodeWalker* general_node_walker);
 
@@ -25,16 +25,16 @@ class CTypeHintWalker final : public CDispatchWalker {
   // ---- statements
   void _VisitExprStmt(CExprStmt& node);
   void _VisitForStmt(CForStmt& node);
-  void _VisitWithStmt(CWithStmt& node);
-  void _ProcessTarget(CNode& node, const NodeList& targets);  // each has the hint in the comment behind the statement
+  void VisitWithStmt(CWithStmt& node);
+  void ProcessTarget(CNode& node, const NodeList& targets);  // each has the hint in the comment behind the statement
   void _ProcessNameAndHintNodes(CNode* name_node, CNode* hint_node, bool is_arg);  // element by element
   void _AddSymInfo(const auto& name, const auto& istr, bool is_arg) {
     AddTo(is_arg ? &CStmtSpan::fArgTypeEquivs : &CStmtSpan::fTypeEquivs, name, istr);
   }
-  bool _GetHintInfoStr(std::string& info, CNode* node);  // appends the record, or nothing when there is none
+  bool AppendHintRecord(std::string& info, CNode* node);  // appends the record, or nothing when there is none
 
   // ---- definitions
-  void _VisitFuncdefStmt(CFuncdefStmt& node);
+  void VisitFuncdefStmt(CFuncdefStmt& node);
   void _ProcessArgSpecificComment(const ArgInfo& arg);
   // "(int, str) -> bool": the hints of the parameters that funcdef_logical has defined, by their order alone.
   void _ProcessFuncdefComment(std::string_view hint, Py_ssize_t tok_i, CStmtSpan* funcdef_logical, bool is_arg);
@@ -54,13 +54,13 @@ class CTypeHintWalker final : public CDispatchWalker {
   };
   TypeComment _FindEndingTypeComment(CNode* node) const;
   static std::optional<std::string> _GetHintFromComment(std::string_view comment);
-  static Py_ssize_t _FindComment(Py_ssize_t row, const CStmtSpan& logical);  // its token, or -1
+  static Py_ssize_t FindComment(Py_ssize_t row, const CStmtSpan& logical);  // its token, or -1
   struct RowRange {
     Py_ssize_t first, end;
   };
-  RowRange _GetRowRange(const CNode& node) const;
+  RowRange GetRowRange(const CNode& node) const;
 
-  // The tree belongs to _fHintParser, which should get it back. None when the text is no expression.
+  // The tree belongs to hint_parser_, which should get it back. None when the text is no expression.
   py::Ref<CNode> _ParseHint(std::string_view hint, Py_ssize_t tok_i, bool call_general_node_walker);
   [[noreturn]] void _RaiseHintSyntaxError(Py_ssize_t tok_i, Py_ssize_t utf8_offset_in_hint);
 };

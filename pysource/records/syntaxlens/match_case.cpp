@@ -74,7 +74,7 @@ py::Ref<CNode> CMatchCaseStatementParser::ParseHeader(const TokenRun& line,
 }
 
 py::Ref<CNode> CMatchCaseStatementParser::ParseInLine(Py_ssize_t start_i, Py_ssize_t end_i) {
-  return _fPGenParser->_ParseToksToNodeImpl(line_.Slice(index_in_line_[start_i], index_in_line_[end_i - 1] + 1), true);
+  return _fPGenParser->ParseByGrammar(line_.Slice(index_in_line_[start_i], index_in_line_[end_i - 1] + 1), true);
 }
 
 py::Ref<CNode> CMatchCaseStatementParser::_ParseMatchStmtImpl() {
@@ -84,9 +84,9 @@ py::Ref<CNode> CMatchCaseStatementParser::_ParseMatchStmtImpl() {
   std::vector<PyObject*> texts(line_.texts.begin(), line_.texts.end());
   texts[index_in_line_.front()] = py::Name<"(">();
   texts[index_in_line_.back()] = py::Name<")">();
-  py::Ref<CNode> subject = _fPGenParser->_ParseToksToNodeImpl({texts, line_.positions}, true);
+  py::Ref<CNode> subject = _fPGenParser->ParseByGrammar({texts, line_.positions}, true);
   if (!subject) return {};
-  if (subject->_GetChildCount() == 3 && subject->fChildren[0]->HasText("(") && subject->fChildren[2]->HasText(")")) {
+  if (subject->ChildCount() == 3 && subject->fChildren[0]->HasText("(") && subject->fChildren[2]->HasText(")")) {
     py::Ref<CNode> in_parentheses = std::exchange(subject, subject->fChildren[1]);
     in_parentheses->fChildren.erase(in_parentheses->fChildren.begin() + 1);
     FinishedWithNode(in_parentheses.native());

@@ -24,14 +24,14 @@ class CMatchCaseStatementParser final : public py::Instance {
   py::Object _ParseExceptionAt(Py_ssize_t error_i);
 
   // Patterns, in match_patterns.cpp. Each takes the tokens from start_i up to end_i.
-  py::Ref<CNode> _NodeForPattern(Py_ssize_t start_i, Py_ssize_t end_i, bool allow_as = true);
+  py::Ref<CNode> NodeForPattern(Py_ssize_t start_i, Py_ssize_t end_i, bool allow_as = true);
   py::Ref<CNode> _NodeForClassPattern(Py_ssize_t start_i, Py_ssize_t end_i);
   py::Ref<CNode> _NodeForDottedNameValue(Py_ssize_t start_i, Py_ssize_t end_i);
   py::Ref<CNode> _NodeForNumberPattern(Py_ssize_t start_i, Py_ssize_t end_i);
   py::Ref<CNode> NodeForWholePattern(Py_ssize_t start_i, Py_ssize_t end_i);  // may be a sequence without brackets
   void AddSequenceItems(NodeList& children, Py_ssize_t start_i, Py_ssize_t end_i);
-  py::Ref<CNode> _NodeForSequencePattern(Py_ssize_t start_i, Py_ssize_t end_i);
-  py::Ref<CNode> _NodeForMappingPattern(Py_ssize_t start_i, Py_ssize_t end_i);
+  py::Ref<CNode> NodeForSequencePattern(Py_ssize_t start_i, Py_ssize_t end_i);
+  py::Ref<CNode> NodeForMappingPattern(Py_ssize_t start_i, Py_ssize_t end_i);
 
  private:
   py::Ref<CNode> ParseHeader(const TokenRun& line, py::Ref<CNode> (CMatchCaseStatementParser::*parse)());

@@ -12,14 +12,14 @@ static py::Ref<CNode> Make(NodeList children) {
   return node;
 }
 
-py::Ref<CNode> CMatchCaseStatementParser::_NodeForPattern(Py_ssize_t start_i, Py_ssize_t end_i, bool allow_as) {
+py::Ref<CNode> CMatchCaseStatementParser::NodeForPattern(Py_ssize_t start_i, Py_ssize_t end_i, bool allow_as) {
   OneDeeper nested(depth_);
   if (depth_ > kMaxNodeDepth) RaiseAt(start_i);
   std::string_view first = toks_[start_i];
   int id = IdAt(start_i);
 
   if (allow_as && start_i + 2 < end_i && toks_[end_i - 2] == "as") {
-    py::Ref<CNode> pattern = _NodeForPattern(start_i, end_i - 2, false);
+    py::Ref<CNode> pattern = NodeForPattern(start_i, end_i - 2, false);
     if (IdAt(end_i - 1) != kTokenId_NAME) RaiseAt(end_i - 1);
     return Make<CPatternNode>({std::move(pattern), _TokNode(end_i - 2), _TokNode(end_i - 1)});
   }
@@ -27,17 +27,17 @@ py::Ref<CNode> CMatchCaseStatementParser::_NodeForPattern(Py_ssize_t start_i, Py
     NodeList children;
     for (Py_ssize_t i = start_i; i < end_i; bar = toks_.Find("|", i, end_i)) {
       Py_ssize_t stop = bar < 0 ? end_i : bar;
-      children.push_back(_NodeForPattern(i, stop, false));
+      children.push_back(NodeForPattern(i, stop, false));
       if (bar >= 0) children.push_back(_TokNode(bar));
       i = stop + 1;
     }
     return Make<CPatternNode>(std::move(children));
   }
   if (first == "[" || (first == "(" && (start_i + 2 == end_i || toks_.Find(",", start_i + 1, end_i) >= 0)))
-    return _NodeForSequencePattern(start_i, end_i);
-  if (first == "{") return _NodeForMappingPattern(start_i, end_i);
+    return NodeForSequencePattern(start_i, end_i);
+  if (first == "{") return NodeForMappingPattern(start_i, end_i);
   if (first == "(") {
-    py::Ref<CNode> pattern = _NodeForPattern(start_i + 1, end_i - 1);
+    py::Ref<CNode> pattern = NodeForPattern(start_i + 1, end_i - 1);
     if (toks_[end_i - 1] != ")") RaiseAt(end_i - 1);
     return Make<CPatternNode>({_TokNode(start_i), std::move(pattern), _TokNode(end_i - 1)});
   }
@@ -55,7 +55,7 @@ py::Ref<CNode> CMatchCaseStatementParser::_NodeForPattern(Py_ssize_t start_i, Py
 }
 
 py::Ref<CNode> CMatchCaseStatementParser::NodeForWholePattern(Py_ssize_t start_i, Py_ssize_t end_i) {
-  if (toks_.Find(",", start_i, end_i) < 0) return _NodeForPattern(start_i, end_i);
+  if (toks_.Find(",", start_i, end_i) < 0) return NodeForPattern(start_i, end_i);
   NodeList children;
   AddSequenceItems(children, start_i, end_i);
   return Make<CSequencePatternNode>(std::move(children));
@@ -64,13 +64,13 @@ py::Ref<CNode> CMatchCaseStatementParser::NodeForWholePattern(Py_ssize_t start_i
 void CMatchCaseStatementParser::AddSequenceItems(NodeList& children, Py_ssize_t start_i, Py_ssize_t end_i) {
   for (Py_ssize_t i = start_i; i < end_i;) {
     Py_ssize_t comma = toks_.Find(",", i, end_i), stop = comma < 0 ? end_i : comma;
-    children.push_back(_NodeForPattern(i, stop));
+    children.push_back(NodeForPattern(i, stop));
     if (comma >= 0) children.push_back(_TokNode(comma));
     i = stop + 1;
   }
 }
 
-py::Ref<CNode> CMatchCaseStatementParser::_NodeForSequencePattern(Py_ssize_t start_i, Py_ssize_t end_i) {
+py::Ref<CNode> CMatchCaseStatementParser::NodeForSequencePattern(Py_ssize_t start_i, Py_ssize_t end_i) {
   Py_ssize_t close = end_i - 1;
   if (start_i >= close) RaiseAt(start_i);
   NodeList children = {_TokNode(start_i)};
@@ -80,7 +80,7 @@ py::Ref<CNode> CMatchCaseStatementParser::_NodeForSequencePattern(Py_ssize_t sta
   return Make<CSequencePatternNode>(std::move(children));
 }
 
-py::Ref<CNode> CMatchCaseStatementParser::_NodeForMappingPattern(Py_ssize_t start_i, Py_ssize_t end_i) {
+py::Ref<CNode> CMatchCaseStatementParser::NodeForMappingPattern(Py_ssize_t start_i, Py_ssize_t end_i) {
   Py_ssize_t close = end_i - 1;
   if (start_i >= close) RaiseAt(start_i);
   NodeList children = {_TokNode(start_i)};
@@ -91,13 +91,13 @@ py::Ref<CNode> CMatchCaseStatementParser::_NodeForMappingPattern(Py_ssize_t star
     Py_ssize_t colon = colons_left ? toks_.Find(":", i, close) : -1;
     colons_left = colon >= 0;
     if (colon >= 0) {
-      children.push_back(_NodeForPattern(i, colon));
+      children.push_back(NodeForPattern(i, colon));
       children.push_back(_TokNode(colon));
-      children.push_back(_NodeForPattern(colon + 1, stop));
+      children.push_back(NodeForPattern(colon + 1, stop));
     } else {
       if (toks_[i] != "**") RaiseAt(i);
       children.push_back(_TokNode(i));
-      children.push_back(_NodeForPattern(i + 1, stop));
+      children.push_back(NodeForPattern(i + 1, stop));
     }
     i = stop + 1;
   }
@@ -113,11 +113,11 @@ py::Ref<CNode> CMatchCaseStatementParser::_NodeForClassPattern(Py_ssize_t start_
   for (Py_ssize_t i = paren + 1; i < close;) {
     Py_ssize_t comma = toks_.Find(",", i, end_i), stop = comma < 0 ? close : comma;
     Py_ssize_t equals = toks_.Find("=", i, stop);
-    if (equals < 0) children.push_back(_NodeForPattern(i, stop));
+    if (equals < 0) children.push_back(NodeForPattern(i, stop));
     else if (equals != i + 1) RaiseAt(equals);
     else
       children.push_back(
-          Make<CClassArgumentPatternNode>({_TokNode(i), _TokNode(equals), _NodeForPattern(equals + 1, stop)}));
+          Make<CClassArgumentPatternNode>({_TokNode(i), _TokNode(equals), NodeForPattern(equals + 1, stop)}));
     if (comma >= 0) children.push_back(_TokNode(comma));
     i = stop + 1;
   }

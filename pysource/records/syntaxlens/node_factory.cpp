@@ -42,7 +42,7 @@ py::Ref<CNode> CNodeFactory::ConvertSingleNode(int type, PyObject* value, PyObje
     return NewKeywordNode(value, context);
   if (value == Py_None && children.size() == 2) {
     CNode* second = py::Native<CNode>(children[1].get());
-    if (second->fClsInfo && second->fClsInfo->fNodeType == kTokenId_NEWLINE) {
+    if (second->fClsInfo && second->fClsInfo->node_type == kTokenId_NEWLINE) {
       DiscardNodes(second);
       return py::Ref<CNode>(std::move(children[0]));
     }

@@ -73,7 +73,7 @@ bool CNodeToTextConverter::WriteNodeWithin(std::string& out, CNode* node, TextOp
           out += py::ViewStr(As<CStringLiteral>(child)->GetStringContents().OrNone());
       return true;
     }
-    if (TextIs(bracket, "(") && atom->_GetChildCount() == 2 && atom->fChildren[1]->HasText(")")) {
+    if (TextIs(bracket, "(") && atom->ChildCount() == 2 && atom->fChildren[1]->HasText(")")) {
       out += "( )";
       return _fIncludeBracketText;
     }

@@ -6,8 +6,8 @@
 // ---- class information and free lists
 
 void CNodeClassInfo::Init(PyObject* cls, int nodetype, PyObject* name) {
-  fCls = py::Object::Share(cls);
-  fNodeType = nodetype;
+  node_class = py::Object::Share(cls);
+  node_type = nodetype;
   fName = py::Convert<py::Own<py::Str>>::From(name, nullptr);
   fFirstFree = {};
   free_count = 0;
@@ -18,10 +18,10 @@ py::Ref<CNode> CNodeClassInfo::TakeNode() {
     py::Ref<CNode> node = std::move(fFirstFree);
     fFirstFree = std::move(node->fNextFree);
     --free_count;
-    node->fFree = false;
+    node->is_free = false;
     return node;
   }
-  py::Object made = py::Call(fCls.OrNone(), this);
+  py::Object made = py::Call(node_class.OrNone(), this);
   if (!py::NativeOrNull<CNode>(made.get())) py::RaiseType(nullptr, py::type<CNode>, made.get());
   return py::Ref<CNode>(std::move(made));
 }
@@ -34,12 +34,12 @@ static int Release(py::Ref<CNode> reference, Py_ssize_t depth) {
   if (!reference) return 0;  // a node class written in Python can make a node its own child
   if (depth > 100) return 1;
   CNode& node = *reference;
-  if (node.fFree) return 0;
+  if (node.is_free) return 0;
   node.fText = {};
   node.fContext = {};
   if (CNodeClassInfo* info = node.fClsInfo.native(); info && info->free_count < kMaxFree) {
     ++info->free_count;
-    node.fFree = true;
+    node.is_free = true;
     node.fNextFree = std::exchange(info->fFirstFree, std::move(reference));
   }
   int too_deep = 0;
@@ -100,14 +100,14 @@ void CNode::Init(PyObject* cls_info) {
 
 const py::Ref<CNode>& CNode::At(Py_ssize_t i) const {
   if (fChildren.empty()) py::Raise(PyExc_TypeError, "'NoneType' object is not subscriptable");
-  if (i < 0) i += _GetChildCount();
-  if (i < 0 || i >= _GetChildCount()) py::Raise(PyExc_IndexError, "list index out of range");
+  if (i < 0) i += ChildCount();
+  if (i < 0 || i >= ChildCount()) py::Raise(PyExc_IndexError, "list index out of range");
   return fChildren[i];
 }
 
 Py_ssize_t CNode::Length() const {
   if (fChildren.empty()) py::Raise(PyExc_TypeError, "object of type 'NoneType' has no len()");
-  return _GetChildCount();
+  return ChildCount();
 }
 
 const NodeList& CNode::EachChild() const {
@@ -115,16 +115,16 @@ const NodeList& CNode::EachChild() const {
   return fChildren;
 }
 
-Py_ssize_t CNode::GetChildCount() { return _GetChildCount(); }
+Py_ssize_t CNode::GetChildCount() { return ChildCount(); }
 
-py::Own<py::Str> CNode::GetChildText(Py_ssize_t child_i) { return _GetChildText(child_i); }
+py::Own<py::Str> CNode::GetChildText(Py_ssize_t child_i) { return ChildText(child_i); }
 
-py::Own<py::Str> CNode::_GetChildText(Py_ssize_t child_i) const {
-  return fChildren.empty() || child_i >= _GetChildCount() ? py::Own<py::Str>() : At(child_i)->fText;
+py::Own<py::Str> CNode::ChildText(Py_ssize_t child_i) const {
+  return fChildren.empty() || child_i >= ChildCount() ? py::Own<py::Str>() : At(child_i)->fText;
 }
 
 py::Ref<CNode> CNode::GetChild(Py_ssize_t child_i) {
-  return fChildren.empty() || child_i >= _GetChildCount() ? nullptr : At(child_i);
+  return fChildren.empty() || child_i >= ChildCount() ? nullptr : At(child_i);
 }
 
 static py::Object ClassName(const CNode& node) {
@@ -177,8 +177,8 @@ NodeSpan py::Convert<NodeSpan>::From(PyObject* o, const char* name) {
 bool IsTupleLiteralNode(CNode* node) {
   while (CAtom* atom = As<CAtom>(node)) {
     if (!TextIs(atom->GetInitialBracket(), "(")) return false;
-    if (atom->_GetChildCount() != 3) {
-      py::Assert(atom->_GetChildCount() == 2);
+    if (atom->ChildCount() != 3) {
+      py::Assert(atom->ChildCount() == 2);
       return true;
     }
     node = atom->fChildren[1].native();
@@ -189,7 +189,7 @@ bool IsTupleLiteralNode(CNode* node) {
 
 bool IsSetLiteral(CAtom* atom_node) {
   if (!atom_node) py::NoneHasNo("GetInitialBracket");
-  if (!TextIs(atom_node->GetInitialBracket(), "{") || atom_node->_GetChildCount() != 3) return false;
+  if (!TextIs(atom_node->GetInitialBracket(), "{") || atom_node->ChildCount() != 3) return false;
   const NodeList& parts = atom_node->fChildren[1]->fChildren;
   return std::none_of(parts.begin(), parts.end(), [](auto& part) { return part->HasText(":") || part->HasText("**"); });
 }
@@ -204,7 +204,7 @@ bool IsGenExpression(CAtom* atom_node) {
 
 CNode* DropSimpleParens(CNode* node) {
   while (CAtom* atom = As<CAtom>(node)) {
-    if (atom->_GetChildCount() != 3 || !atom->fChildren[0]->HasText("(")) break;
+    if (atom->ChildCount() != 3 || !atom->fChildren[0]->HasText("(")) break;
     CNode* inner = atom->fChildren[1].native();
     if (Is<CTestListStarExpr>(inner) || Is<CCompForNode>(inner) || Is<CYieldExpr>(inner)) break;
     node = inner;
@@ -214,8 +214,8 @@ CNode* DropSimpleParens(CNode* node) {
 
 std::optional<NodeList> ExpandSeqLiteral(CNode* node) {
   CAtom* atom = As<CAtom>(DropSimpleParens(node));
-  if (!atom || !TextIs(atom->_GetChildText(0), "(")) return {};
-  if (atom->_GetChildCount() == 2) return NodeList();
+  if (!atom || !TextIs(atom->ChildText(0), "(")) return {};
+  if (atom->ChildCount() == 2) return NodeList();
   const py::Ref<CNode>& inner = atom->At(1);
   auto* list = As<CTestListStarExpr>(inner);
   if (!list) return NodeList{inner};

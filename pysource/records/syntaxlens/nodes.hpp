@@ -89,16 +89,17 @@ using NodeList = std::vector<py::Ref<CNode>>;
 // What the nodes of one grammar symbol or token have in common. It keeps their discarded nodes for reuse.
 class CNodeClassInfo : public py::Instance {
  public:
-  py::Object fCls;  // called with this object to make a node
-  int fNodeType = 0;
+  py::Object node_class;  // called with this object to make a node
+  int node_type = 0;
   py::Own<py::Str> fName;
   py::Ref<CNode> fFirstFree;
   int free_count = 0;
 
-  PY_COLLECTED(py::Instance, fCls, fFirstFree)
+  PY_COLLECTED(py::Instance, node_class, fFirstFree)
 
   CNodeClassInfo() = default;
-  CNodeClassInfo(py::Object cls, int nodetype, py::Own<py::Str> name) : fCls(cls), fNodeType(nodetype), fName(name) {}
+  CNodeClassInfo(py::Object cls, int nodetype, py::Own<py::Str> name)
+      : node_class(cls), node_type(nodetype), fName(name) {}
   void Init(PyObject* cls, int nodetype, PyObject* name);
 
   py::Ref<CNode> TakeNode();  // one without text, context and children
@@ -122,8 +123,8 @@ class CNode : public py::Instance {
   py::Object fContext;     // the parser's: of a leaf the index of its token, or its (row, column)
   py::Ref<CNodeClassInfo> fClsInfo;
   py::Ref<CNode> fNextFree;
-  NodeKind fKind = NodeKind::kNode;  // the native class; nodes of Python subclasses have that of their base
-  bool fFree = false;                // waits in fClsInfo for reuse
+  NodeKind kind = NodeKind::kNode;  // the native class; nodes of Python subclasses have that of their base
+  bool is_free = false;             // waits in fClsInfo for reuse
 
   ~CNode() override;
   int VisitReferences(visitproc visit, void* arg) override;
@@ -131,9 +132,9 @@ class CNode : public py::Instance {
   void Init(PyObject* cls_info);
 
   virtual Py_ssize_t GetChildCount();
-  Py_ssize_t _GetChildCount() const { return Py_ssize_t(fChildren.size()); }  // never overridden, like the next
-  virtual py::Own<py::Str> GetChildText(Py_ssize_t child_i);                  // empty past the end
-  py::Own<py::Str> _GetChildText(Py_ssize_t child_i) const;
+  Py_ssize_t ChildCount() const { return Py_ssize_t(fChildren.size()); }  // never overridden, like the next
+  virtual py::Own<py::Str> GetChildText(Py_ssize_t child_i);              // empty past the end
+  py::Own<py::Str> ChildText(Py_ssize_t child_i) const;
   virtual py::Ref<CNode> GetChild(Py_ssize_t child_i);  // empty past the end; a negative index counts from the end
   virtual py::Object GetStateName();                    // of the grammar symbol or token
   virtual bool _DoesChildTextMatch(PyObject* text);
@@ -160,7 +161,7 @@ class CNode : public py::Instance {
 // Class tests: As<CAtom>(node) is the node as a CAtom, or null when it is null or of another class.
 template <class T>
 bool Is(const CNode* node) {
-  return node && node->fKind >= T::kFirst && node->fKind <= T::kLast;
+  return node && node->kind >= T::kFirst && node->kind <= T::kLast;
 }
 template <class T>
 T* As(CNode* node) {
@@ -182,7 +183,7 @@ template <class Base, NodeKind first, NodeKind last = first>
 class NodeClass : public Base {
  public:
   static constexpr NodeKind kFirst = first, kLast = last;
-  NodeClass() { this->fKind = first; }
+  NodeClass() { this->kind = first; }
 };
 
 // A run of a node's children, such as its trailers, or the nodes of a Python list.

@@ -85,7 +85,7 @@ py::Ref<CNode> CPGenParserImpl::ParseToNode(CStmtSpan* logical, bool in_async_de
 
 py::Ref<CNode> CPGenParserImpl::ParseTokenListToNode(PyObject* toks, bool in_async_def) {
   py::Object tuple = py::Object::Take(PySequence_Tuple(toks));
-  return _ParseToksToNodeImpl(TokenRun::Of(tuple.get(), nullptr), in_async_def);
+  return ParseByGrammar(TokenRun::Of(tuple.get(), nullptr), in_async_def);
 }
 
 // What the tokens are in the first of two readings that they allow; when they allow none, the first one's error.
@@ -104,16 +104,16 @@ static py::Ref<CNode> ReadEither(auto first, auto second) {
 }
 
 py::Ref<CNode> CPGenParserImpl::ParseToksToNode(const TokenRun& toks, bool in_async_def) {
-  auto by_grammar = [&] { return _ParseToksToNodeImpl(toks, in_async_def); };
+  auto by_grammar = [&] { return ParseByGrammar(toks, in_async_def); };
   // "match", "type" and the like may be names after all.
-  if (auto node = ReadEither([&] { return _ParseSpecialCases(toks, in_async_def); }, by_grammar)) return node;
+  if (auto node = ReadEither([&] { return ParseSpecialCases(toks, in_async_def); }, by_grammar)) return node;
   Py_ssize_t async = toks.Next(-1);
   if (toks[async] != "async" || toks[toks.Next(async)] != "with") return by_grammar();
   return ReadEither(by_grammar,
-                    [&] { return _ParseSpecialCaseParenthesizedWith(toks, in_async_def, toks.Next(async)); });
+                    [&] { return ParseSpecialCaseParenthesizedWith(toks, in_async_def, toks.Next(async)); });
 }
 
-py::Ref<CNode> CPGenParserImpl::_ParseToksToNodeImpl(const TokenRun& toks, bool in_async_def) {
+py::Ref<CNode> CPGenParserImpl::ParseByGrammar(const TokenRun& toks, bool in_async_def) {
   if (!parser_ || !_fNodeFactory) py::Raise(PyExc_AssertionError);
   if (toks.end() == 0) return {};
   // A node class written in Python runs its __init__ within the parse.
@@ -194,15 +194,15 @@ py::Ref<CNode> CPGenParserImpl::TakeStatement(py::Ref<CNode> root, bool is_decor
     parent.fChildren.erase(parent.fChildren.begin());
     return child;
   };
-  if (root->_GetChildCount() == 2) {
+  if (root->ChildCount() == 2) {
     auto is = [&](int i, int type) {
       const py::Ref<CNodeClassInfo>& info = root->fChildren[i]->fClsInfo;
-      return info && info->fNodeType == type;
+      return info && info->node_type == type;
     };
     if (is(1, kTokenId_ENDMARKER) && !is(0, kTokenId_NEWLINE)) node = take_first(*root);
   }
   _fNodeFactory->DiscardNodes(root.native());
-  if (is_decorator && node && node->_GetChildCount() == 2) {
+  if (is_decorator && node && node->ChildCount() == 2) {
     root = std::exchange(node, take_first(*node));
     _fNodeFactory->DiscardNodes(root.native());
   }

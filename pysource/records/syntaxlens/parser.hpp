@@ -74,7 +74,7 @@ class CPGenParserImpl final : public CPGenAnalyzer {
   py::Ref<CNode> ParseToNode(CStmtSpan* logical, bool in_async_def);
   py::Ref<CNode> ParseTokenListToNode(PyObject* toks, bool in_async_def);  // a list of str, by the grammar alone
   py::Ref<CNode> ParseToksToNode(const TokenRun& toks, bool in_async_def);
-  py::Ref<CNode> _ParseToksToNodeImpl(const TokenRun& toks, bool in_async_def);  // by the grammar alone
+  py::Ref<CNode> ParseByGrammar(const TokenRun& toks, bool in_async_def);  // by the grammar alone
   void DiscardNode(CNode* node);
   void DiscardAfter(const py::Ref<CNode>& node, auto use) {  // the use may fail
     try {
@@ -95,18 +95,18 @@ class CPGenParserImpl final : public CPGenAnalyzer {
   py::Ref<CNode> TakeStatement(py::Ref<CNode> root, bool is_decorator);
 
   // Statements that the grammars do not describe: empty when the line is none of them.
-  py::Ref<CNode> _ParseSpecialCases(const TokenRun& toks, bool in_async_def);
-  py::Ref<CNode> _ParseSpecialCaseLazyImport(const TokenRun& toks, bool in_async_def, Py_ssize_t lazy);
-  py::Ref<CNode> _ParseSpecialCaseParenthesizedWith(const TokenRun& toks, bool in_async_def, Py_ssize_t with);
-  py::Ref<CNode> _ParseSpecialCaseExceptStar(const TokenRun& toks, bool in_async_def, Py_ssize_t except);
-  py::Ref<CNode> _ParseSpecialCaseWithTypeParameter(const TokenRun& toks, bool in_async_def, Py_ssize_t keyword);
+  py::Ref<CNode> ParseSpecialCases(const TokenRun& toks, bool in_async_def);
+  py::Ref<CNode> ParseSpecialCaseLazyImport(const TokenRun& toks, bool in_async_def, Py_ssize_t lazy);
+  py::Ref<CNode> ParseSpecialCaseParenthesizedWith(const TokenRun& toks, bool in_async_def, Py_ssize_t with);
+  py::Ref<CNode> ParseSpecialCaseExceptStar(const TokenRun& toks, bool in_async_def, Py_ssize_t except);
+  py::Ref<CNode> ParseSpecialCaseWithTypeParameter(const TokenRun& toks, bool in_async_def, Py_ssize_t keyword);
   // With `raise`, what is malformed raises ParseError; else it is left out.
-  NodeList _NodesForTypeParameters(const TokenRun& toks, bool in_async_def, Py_ssize_t open, Py_ssize_t close,
-                                   bool raise);
-  py::Ref<CNode> _CreateSingleTypeParameterNode(const TokenRun& toks, bool in_async_def, Py_ssize_t start,
-                                                Py_ssize_t stop, bool raise);
-  py::Ref<CNode> _ParseSliceOfToksToNode(const TokenRun& toks, bool in_async_def, Py_ssize_t start, Py_ssize_t stop,
-                                         bool raise);
+  NodeList NodesForTypeParameters(const TokenRun& toks, bool in_async_def, Py_ssize_t open, Py_ssize_t close,
+                                  bool raise);
+  py::Ref<CNode> CreateSingleTypeParameterNode(const TokenRun& toks, bool in_async_def, Py_ssize_t start,
+                                               Py_ssize_t stop, bool raise);
+  py::Ref<CNode> ParseSliceOfToksToNode(const TokenRun& toks, bool in_async_def, Py_ssize_t start, Py_ssize_t stop,
+                                        bool raise);
 
   py::Ref<grammarforge::Grammar> grammar_;
   py::Ref<grammarforge::Parser> parser_;

@@ -32,25 +32,25 @@ bool IsName(std::string_view text) { return !text.empty() && TokenIdOf(text) == 
 
 }  // namespace
 
-py::Ref<CNode> CPGenParserImpl::_ParseSpecialCases(const TokenRun& toks, bool in_async_def) {
+py::Ref<CNode> CPGenParserImpl::ParseSpecialCases(const TokenRun& toks, bool in_async_def) {
   Py_ssize_t i = toks.Next(-1);
   std::string_view first = toks[i];
-  if (first == "with") return _ParseSpecialCaseParenthesizedWith(toks, in_async_def, i);
+  if (first == "with") return ParseSpecialCaseParenthesizedWith(toks, in_async_def, i);
   if (first == "match") return _fMatchCaseStatementParser->ParseMatchStmt(toks);
   if (first == "case") return _fMatchCaseStatementParser->ParseCaseStmt(toks);
-  if (first == "except") return _ParseSpecialCaseExceptStar(toks, in_async_def, i);
-  if (first == "lazy") return _ParseSpecialCaseLazyImport(toks, in_async_def, i);
+  if (first == "except") return ParseSpecialCaseExceptStar(toks, in_async_def, i);
+  if (first == "lazy") return ParseSpecialCaseLazyImport(toks, in_async_def, i);
   if (first == "type" || first == "def" || first == "class")
-    return _ParseSpecialCaseWithTypeParameter(toks, in_async_def, i);
+    return ParseSpecialCaseWithTypeParameter(toks, in_async_def, i);
   if (first == "async") {
     Py_ssize_t next = toks.Next(i);
-    if (toks[next] == "def") return _ParseSpecialCaseWithTypeParameter(toks, in_async_def, next);
+    if (toks[next] == "def") return ParseSpecialCaseWithTypeParameter(toks, in_async_def, next);
   }
   return {};
 }
 
-py::Ref<CNode> CPGenParserImpl::_ParseSpecialCaseParenthesizedWith(const TokenRun& toks, bool in_async_def,
-                                                                   Py_ssize_t with) {
+py::Ref<CNode> CPGenParserImpl::ParseSpecialCaseParenthesizedWith(const TokenRun& toks, bool in_async_def,
+                                                                  Py_ssize_t with) {
   Py_ssize_t open = toks.Next(with);
   if (toks[open] != "(") return {};
   Py_ssize_t close = toks.Find(")", open + 1, toks.end());
@@ -62,30 +62,29 @@ py::Ref<CNode> CPGenParserImpl::_ParseSpecialCaseParenthesizedWith(const TokenRu
   items.Hide(close);
   Py_ssize_t last = toks.Previous(close);
   if (toks[last] == ",") items.Hide(last);
-  return _ParseToksToNodeImpl(items, in_async_def);
+  return ParseByGrammar(items, in_async_def);
 }
 
-py::Ref<CNode> CPGenParserImpl::_ParseSpecialCaseLazyImport(const TokenRun& toks, bool in_async_def, Py_ssize_t lazy) {
+py::Ref<CNode> CPGenParserImpl::ParseSpecialCaseLazyImport(const TokenRun& toks, bool in_async_def, Py_ssize_t lazy) {
   std::string_view next = toks[toks.Next(lazy)];
   if (next != "import" && next != "from") return {};
   Rewritten import(toks);
   import.Hide(lazy);
-  return _ParseToksToNodeImpl(import, in_async_def);
+  return ParseByGrammar(import, in_async_def);
 }
 
-py::Ref<CNode> CPGenParserImpl::_ParseSpecialCaseExceptStar(const TokenRun& toks, bool in_async_def,
-                                                            Py_ssize_t except) {
+py::Ref<CNode> CPGenParserImpl::ParseSpecialCaseExceptStar(const TokenRun& toks, bool in_async_def, Py_ssize_t except) {
   Py_ssize_t star = toks.Next(except), type = toks.Next(star);
   if (toks[star] != "*" || type >= toks.end() || toks[type] == ":") return {};
   Rewritten clause(toks);
   clause.Hide(star);
-  return _ParseToksToNodeImpl(clause, in_async_def);
+  return ParseByGrammar(clause, in_async_def);
 }
 
 // ---- type parameters and type aliases
 
-py::Ref<CNode> CPGenParserImpl::_ParseSpecialCaseWithTypeParameter(const TokenRun& toks, bool in_async_def,
-                                                                   Py_ssize_t keyword) {
+py::Ref<CNode> CPGenParserImpl::ParseSpecialCaseWithTypeParameter(const TokenRun& toks, bool in_async_def,
+                                                                  Py_ssize_t keyword) {
   Py_ssize_t name = toks.Next(keyword), open = toks.Next(name);
   if (!IsName(toks[name]) || open >= toks.end()) return {};
   bool has_parameters = toks[open] == "[", is_alias = toks[keyword] == "type";
@@ -95,11 +94,11 @@ py::Ref<CNode> CPGenParserImpl::_ParseSpecialCaseWithTypeParameter(const TokenRu
   if (has_parameters) {
     Py_ssize_t close = toks.Find("]", open + 1, toks.end());
     if (close < 0) RaiseSyntaxErrorAt(open);
-    parameters = _NodesForTypeParameters(toks, in_async_def, open, close, true);
+    parameters = NodesForTypeParameters(toks, in_async_def, open, close, true);
     statement.Hide(open, close);
   }
   if (is_alias) statement.Hide(keyword);
-  py::Ref<CNode> node = _ParseToksToNodeImpl(statement, in_async_def);
+  py::Ref<CNode> node = ParseByGrammar(statement, in_async_def);
   if (!node) return {};
   if (!is_alias) {
     auto with_parameters = py::New<CWithTypeParameters>();
@@ -107,7 +106,7 @@ py::Ref<CNode> CPGenParserImpl::_ParseSpecialCaseWithTypeParameter(const TokenRu
     with_parameters->fChildren.push_back(std::move(node));
     return with_parameters;
   }
-  if (!Is<CExprStmt>(node.native()) || node->_GetChildCount() != 3 || !Is<CNameLiteral>(node->fChildren[0].native()) ||
+  if (!Is<CExprStmt>(node.native()) || node->ChildCount() != 3 || !Is<CNameLiteral>(node->fChildren[0].native()) ||
       !node->fChildren[1]->HasText("="))
     return {};
   auto alias = py::New<CTypeAliasStmt>();
@@ -117,21 +116,21 @@ py::Ref<CNode> CPGenParserImpl::_ParseSpecialCaseWithTypeParameter(const TokenRu
   return alias;
 }
 
-NodeList CPGenParserImpl::_NodesForTypeParameters(const TokenRun& toks, bool in_async_def, Py_ssize_t open,
-                                                  Py_ssize_t close, bool raise) {
+NodeList CPGenParserImpl::NodesForTypeParameters(const TokenRun& toks, bool in_async_def, Py_ssize_t open,
+                                                 Py_ssize_t close, bool raise) {
   NodeList parameters;
   for (Py_ssize_t start = open + 1; start < close;) {
     Py_ssize_t comma = toks.Find(",", start, close);
     if (comma < 0) comma = close;
-    if (auto parameter = _CreateSingleTypeParameterNode(toks, in_async_def, start, comma, raise))
+    if (auto parameter = CreateSingleTypeParameterNode(toks, in_async_def, start, comma, raise))
       parameters.push_back(std::move(parameter));
     start = comma + 1;
   }
   return parameters;
 }
 
-py::Ref<CNode> CPGenParserImpl::_CreateSingleTypeParameterNode(const TokenRun& toks, bool in_async_def,
-                                                               Py_ssize_t start, Py_ssize_t stop, bool raise) {
+py::Ref<CNode> CPGenParserImpl::CreateSingleTypeParameterNode(const TokenRun& toks, bool in_async_def, Py_ssize_t start,
+                                                              Py_ssize_t stop, bool raise) {
   auto fail = [&](Py_ssize_t i) -> py::Ref<CNode> {
     if (raise) RaiseSyntaxErrorAt(i);
     return {};
@@ -148,7 +147,7 @@ py::Ref<CNode> CPGenParserImpl::_CreateSingleTypeParameterNode(const TokenRun& t
   children.push_back(_fNodeFactory->NewNameNode(toks.texts[name], Context(name).get()));
   Py_ssize_t next = toks.Next(name);
   auto add_part = [&](Py_ssize_t sign, Py_ssize_t end) {  // the sign and the expression behind it
-    py::Ref<CNode> leaf = operator_at(sign), value = _ParseSliceOfToksToNode(toks, in_async_def, sign + 1, end, raise);
+    py::Ref<CNode> leaf = operator_at(sign), value = ParseSliceOfToksToNode(toks, in_async_def, sign + 1, end, raise);
     if (!value) return;
     children.push_back(std::move(leaf));
     children.push_back(std::move(value));
@@ -168,8 +167,8 @@ py::Ref<CNode> CPGenParserImpl::_CreateSingleTypeParameterNode(const TokenRun& t
   return parameter;
 }
 
-py::Ref<CNode> CPGenParserImpl::_ParseSliceOfToksToNode(const TokenRun& toks, bool in_async_def, Py_ssize_t start,
-                                                        Py_ssize_t stop, bool raise) {
+py::Ref<CNode> CPGenParserImpl::ParseSliceOfToksToNode(const TokenRun& toks, bool in_async_def, Py_ssize_t start,
+                                                       Py_ssize_t stop, bool raise) {
   OneDeeper nested(slice_depth_);
   if (toks.Next(start - 1) >= stop || slice_depth_ > kMaxNodeDepth) {
     if (raise) RaiseSyntaxErrorAt(start);
@@ -191,5 +190,5 @@ NodeList CPGenParserImpl::GetTypeParameterNodes(PyObject* toks) {
   Py_ssize_t name = line.Next(i), open = line.Next(name);
   if (!IsName(line[name]) || line[open] != "[") return {};
   Py_ssize_t close = line.Find("]", open + 1, line.end());
-  return _NodesForTypeParameters(line, false, open, close < 0 ? line.end() : close, false);
+  return NodesForTypeParameters(line, false, open, close < 0 ? line.end() : close, false);
 }

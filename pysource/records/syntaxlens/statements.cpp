@@ -126,7 +126,7 @@ Py_ssize_t CFromImportStmt::_GetImportIndex() { return _GetMatchingChildToken(th
 py::Own<py::Str> CFromImportStmt::GetFromString() {
   Py_ssize_t import_i = _GetImportIndex();
   if (import_i < 2 || fChildren.empty()) return {};
-  return _TextForImportName(&fChildren[0] + 1, &fChildren[0] + std::min(import_i, _GetChildCount()));
+  return _TextForImportName(&fChildren[0] + 1, &fChildren[0] + std::min(import_i, ChildCount()));
 }
 
 bool CFromImportStmt::GetImportStar() { return GetChildCount() >= 3 && At(-1)->HasText("*"); }
@@ -164,7 +164,7 @@ NodeList CWithStmt::GetWithItems() {
 
 py::Ref<CNode> CExceptClause::GetExceptionType() { return GetChild(1); }
 py::Ref<CNode> CExceptClause::GetTarget() {
-  Py_ssize_t n = _GetChildCount();
+  Py_ssize_t n = ChildCount();
   if (n <= 2) return {};
   py::Own<py::Str> before = GetChildText(n - 2);
   return TextIs(before, ",") || TextIs(before, "as") ? GetChild(n - 1) : nullptr;
@@ -176,12 +176,12 @@ py::Ref<CNode> CCaseStmt::GetBody() { return TextIs(GetChildText(-1), ":") ? nul
 
 // ---- definitions
 
-py::Own<py::Str> CFuncdefStmt::GetFunctionName() { return _GetChildText(1); }
+py::Own<py::Str> CFuncdefStmt::GetFunctionName() { return ChildText(1); }
 py::Ref<CParametersNode> CFuncdefStmt::GetParameters() {
   return py::Ref<CParametersNode>(Expect<CParametersNode>(At(2).native()));
 }
 py::Ref<CExpression> CFuncdefStmt::GetReturnType() {
-  if (_GetChildCount() < 5 || !fChildren[3]->HasText("->")) return {};
+  if (ChildCount() < 5 || !fChildren[3]->HasText("->")) return {};
   return py::Ref<CExpression>(Expect<CExpression>(fChildren[4].native()));
 }
 py::Ref<CNode> CFuncdefStmt::GetSuite() { return fChildren.empty() ? nullptr : fChildren.back(); }
@@ -227,13 +227,13 @@ py::Ref<CNode> CTypeParameter::GetDefaultNode() {
 
 NodeSpan CWithTypeParameters::GetTypeParameters() {
   At(-1);
-  return {this, 0, _GetChildCount() - 1};
+  return {this, 0, ChildCount() - 1};
 }
 py::Ref<CNode> CWithTypeParameters::GetTypeParameterScopedStatement() { return At(-1); }
 
 NodeSpan CTypeAliasStmt::GetTypeParameters() {
   At(0);
-  return {this, 1, _GetChildCount() - 2};
+  return {this, 1, ChildCount() - 2};
 }
 py::Ref<CNode> CTypeAliasStmt::GetAliasName() { return At(0); }
 py::Ref<CNode> CTypeAliasStmt::GetAliasDefinition() { return At(-1); }

@@ -26,10 +26,11 @@ void CNodeWalker::_VisitAtomPlusTrailers(CNode* atom_node, const NodeSpan& all_t
     if (TextIs(token, ".")) {
       auto* name = Expect<CNameLiteral>(nested.native());
       bool more_follows = i + 1 < all_trailers.size();
-      if (more_follows || _fLoadNameContext || _fStoreWithinSubExpr) VisitName(*name, text.First(i + 1), more_follows);
+      if (more_follows || is_loading_names_ || is_storing_in_sub_expr_)
+        VisitName(*name, text.First(i + 1), more_follows);
       continue;
     }
-    if (TextIs(token, "(") && trailer->_GetChildCount() == 3)
+    if (TextIs(token, "(") && trailer->ChildCount() == 3)
       VisitCall(Expect<CExpression>(atom_node), is_dotted ? text.Trailers(i) : BytesArgument(), i > 0, nested.native());
     else if (TextIs(token, "[") || TextIs(token, "{")) _VisitLoadContextNode(nested.native());
     else _VisitNode(nested.native());
@@ -57,7 +58,7 @@ void CNodeWalker::_ProcessFunctionCall(BytesArgument initial_expr, BytesArgument
   for (const ArgInfo& arg : arg_list) {
     auto* argument = As<CSingleUsedArgumentNode>(arg.value);
     if (arg_list.size() != 1 && argument && argument->IsUnparenthesizedGenExpr())
-      RaiseSyntaxError("Generator expression must be parenthesized if not sole argument", _fLogical.native(),
+      RaiseSyntaxError("Generator expression must be parenthesized if not sole argument", logical_.native(),
                        argument->fContext);
     _VisitNode(arg.value);
   }
@@ -95,8 +96,8 @@ void CNodeWalker::AppendDiscardedCall(CNode* atom, const NodeSpan& trailers, Cha
   if (!atom || !trailers.size() || !atom->fContext || token_index(atom->fContext) != 0) return;
   auto* last = Expect<CTrailer>(trailers[trailers.size() - 1]);
   if (!TextIs(last->GetInitialToken(), "(")) return;
-  if (!_fLogical) py::NoneHasNo("fTokenCount");
-  if (token_index(_FindLastNode(last)->fContext) < _fLogical->fTokenCount - 1) return;
+  if (!logical_) py::NoneHasNo("fTokenCount");
+  if (token_index(_FindLastNode(last)->fContext) < logical_->fTokenCount - 1) return;
   Draft name;
   if (!Write(*name, atom, {.dotted_name_only = true})) return;
   BytesArgument statement = text.First(trailers.size());

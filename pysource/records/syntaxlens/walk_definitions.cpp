@@ -81,8 +81,8 @@ void CNodeWalker::_VisitExceptClause(CExceptClause& node) {
   _VisitNode(exception.native());
   if (!target) return;
   if (!Is<CNameLiteral>(target.native()))
-    RaiseSyntaxError("Name in except clause must be a simple name", _fLogical.native(), target->fContext);
+    RaiseSyntaxError("Name in except clause must be a simple name", logical_.native(), target->fContext);
   _ProcessTargets(target.native(), nullptr);
-  const bool in_group = _fLogical && _fLogical->fTokenCount > 1 && _fLogical->Token(1) == "*";  // except*
+  const bool in_group = logical_ && logical_->fTokenCount > 1 && logical_->Token(1) == "*";  // except*
   AddInstanceRecords(target->fText, exception.native(), in_group);
 }

@@ -15,20 +15,20 @@ void CNodeWalker::_VisitNameLiteral(CNameLiteral& node, CNode* atom_node, const 
 // What more trailers act on is read, whatever happens to the whole.
 void CNodeWalker::VisitName(CNode& leaf, BytesArgument name, bool more_follows) {
   if (name.IsNone() || leaf.HasText("None") || leaf.HasText("True") || leaf.HasText("False")) return;
-  if (more_follows || _fLoadNameContext) return _ProcessLoadName(name);
-  if (!_fStoreWithinSubExpr) return;  // the statement records what it binds
+  if (more_follows || is_loading_names_) return _ProcessLoadName(name);
+  if (!is_storing_in_sub_expr_) return;  // the statement records what it binds
   auto tok_i = py::Convert<Py_ssize_t>::From(leaf.fContext.OrNone(), nullptr);
   AddRecord(name, PackedOps().PackWithinExpr(tok_i));
 }
 
 void CNodeWalker::_ProcessLoadName(std::string_view name) {
   CountText(name.size());
-  _fLoadedNames.Add(name);
+  loaded_names_.Add(name);
 }
 
 void CNodeWalker::_ProcessNamesFound(CNode* node) {
   if (Is<CImportNamesStmt>(node) || Is<CFromImportStmt>(node)) return;
-  for (size_t i = 0; i < _fLoadedNames.size(); ++i) AddRecord(_fLoadedNames[i], kGetPrefix);
+  for (size_t i = 0; i < loaded_names_.size(); ++i) AddRecord(loaded_names_[i], kGetPrefix);
 }
 
 void CNodeWalker::_VisitDottedName(CDottedName& node) {

@@ -20,7 +20,7 @@ void CNodeWalker::_VisitPatternNode(CPatternNode& pattern_node) {
   Py_ssize_t i = 0;
   if (Is<CClassPatternNode>(&pattern_node)) _VisitNode(pattern_node.GetChild(i++).native());
   else if (Is<CClassArgumentPatternNode>(&pattern_node) && TextIs(pattern_node.GetChildText(1), "=")) i = 2;
-  for (; i < pattern_node._GetChildCount(); ++i) {
+  for (; i < pattern_node.ChildCount(); ++i) {
     py::Ref<CNode> child = pattern_node.GetChild(i);
     if (child->HasText("_")) continue;
     if (Is<CNameLiteral>(child.native())) AddRecord(child->fText, kSetPrefix);
@@ -38,7 +38,7 @@ void CNodeWalker::_VisitTypeParameter(CTypeParameter& type_param) {
   };
   py::Object bound = read(type_param.GetSpecNode()), default_value = read(type_param.GetDefaultNode());
   py::Object stmtspan = ModuleGlobal(py::Name<"stmtspan">());
-  if (!py::Ask<"IsScopeStartLogical", bool>(stmtspan, _fLogical)) return;
+  if (!py::Ask<"IsScopeStartLogical", bool>(stmtspan, logical_)) return;
   py::Object record = PackedOps().PackTypeParameter(type_param.GetPrefix().get(), bound.get(), default_value.get());
   AddParameterRecord(name, record);
 }

@@ -15,12 +15,12 @@ void CNodeWalker::Init(PyObject* version_triple) {
 }
 
 void CNodeWalker::Walk(CNode* node, CStmtSpan* logical) {
-  if (!node && !_fLogical) return;
+  if (!node && !logical_) return;
   RunWalk(logical, [this, node] {
-    absl::Cleanup end = [this] { _fLoadedNames.Clear(); };
-    _fLoadNameContext = true;
-    _fStoreWithinSubExpr = false;
-    is_async_ = node && TextIs(node->_GetChildText(0), "async");
+    absl::Cleanup end = [this] { loaded_names_.Clear(); };
+    is_loading_names_ = true;
+    is_storing_in_sub_expr_ = false;
+    is_async_ = node && TextIs(node->ChildText(0), "async");
     _VisitNode(node);
     _ProcessNamesFound(node);
   });
@@ -30,7 +30,7 @@ void CNodeWalker::_VisitNode(CNode* visited) {
   if (!visited) py::NoneHasNo("fChildren");
   CNode& node = *visited;
   Visiting visiting(*this, node);
-  switch (node.fKind) {
+  switch (node.kind) {
     case NodeKind::kNameLiteral:
       return VisitName(node, TokenText(node), false);
     case NodeKind::kAtomExpr:
@@ -102,16 +102,16 @@ void CNodeWalker::_RaiseIfNotInstance(CNode* node, PyObject* cls) {
 }
 
 void CNodeWalker::VisitInContext(CNode* node, bool load, bool within_sub_expr) {
-  absl::Cleanup restore = [this, load = _fLoadNameContext, within_sub_expr = _fStoreWithinSubExpr] {
-    _fLoadNameContext = load;
-    _fStoreWithinSubExpr = within_sub_expr;
+  absl::Cleanup restore = [this, load = is_loading_names_, within_sub_expr = is_storing_in_sub_expr_] {
+    is_loading_names_ = load;
+    is_storing_in_sub_expr_ = within_sub_expr;
   };
-  _fLoadNameContext = load;
-  _fStoreWithinSubExpr = within_sub_expr;
+  is_loading_names_ = load;
+  is_storing_in_sub_expr_ = within_sub_expr;
   _VisitNode(node);
 }
 
-void CNodeWalker::_VisitLoadContextNode(CNode* node) { VisitInContext(node, true, _fStoreWithinSubExpr); }
+void CNodeWalker::_VisitLoadContextNode(CNode* node) { VisitInContext(node, true, is_storing_in_sub_expr_); }
 
 void CNodeWalker::_VisitStoreContextNode(CNode* node, bool within_sub_expr) {
   VisitInContext(node, false, within_sub_expr);

@@ -50,11 +50,11 @@ struct py::Convert<TextSet> {  // a dictionary of str, each with an empty str
 class LineWalker : public py::Instance {
  public:
   using DuringCall = TreesInUse;
-  py::Ref<CStmtSpan> _fLogical;  // during a walk
-  int _fVisitCount = 0, _fRecurseCount = 0;
-  int _fMaxVisits = 10000, _fMaxRecurseCount = 40;
+  py::Ref<CStmtSpan> logical_;  // during a walk
+  int visit_count_ = 0, recursion_depth_ = 0;
+  int max_visits_ = 10000, max_recursion_depth_ = 40;
 
-  PY_COLLECTED(py::Instance, _fLogical)
+  PY_COLLECTED(py::Instance, logical_)
 
  protected:
   // Runs the function as a walk over the line. A RuntimeError, such as that of a recursion, is printed and ends it.
@@ -62,13 +62,13 @@ class LineWalker : public py::Instance {
 
   class Visiting {  // one node, while it lives; raises SyntaxError beyond the limits
    public:
-    Visiting(LineWalker& walker, const CNode& node) : walker_(walker), depth_(walker._fRecurseCount) {
-      if (++walker._fVisitCount > walker._fMaxVisits) Refuse("Maximum number of node visits exceeded", node);
-      if (depth_ >= walker._fMaxRecurseCount) Refuse("Maximum recursion depth exceeded", node);
-      walker._fRecurseCount = depth_ + 1;
+    Visiting(LineWalker& walker, const CNode& node) : walker_(walker), depth_(walker.recursion_depth_) {
+      if (++walker.visit_count_ > walker.max_visits_) Refuse("Maximum number of node visits exceeded", node);
+      if (depth_ >= walker.max_recursion_depth_) Refuse("Maximum recursion depth exceeded", node);
+      walker.recursion_depth_ = depth_ + 1;
     }
     Visiting(const Visiting&) = delete;
-    ~Visiting() { walker_._fRecurseCount = depth_; }
+    ~Visiting() { walker_.recursion_depth_ = depth_; }
 
    private:
     [[noreturn]] void Refuse(const char* msg, const CNode& node) const;
@@ -95,9 +95,9 @@ class CNodeWalker final : public LineWalker {
   bool _fPy3 = true;
   Py_ssize_t _fMaxOperatorExpressionLength = 120;
   py::Ref<CNodeToTextConverter> _fToText;
-  bool _fLoadNameContext = true;      // else names are being bound
-  bool _fStoreWithinSubExpr = false;  // and belong to an expression, not to the scope
-  TextSet _fLoadedNames;              // what the line reads
+  bool is_loading_names_ = true;         // else names are being bound
+  bool is_storing_in_sub_expr_ = false;  // and belong to an expression, not to the scope
+  TextSet loaded_names_;                 // what the line reads
 
   PY_COLLECTED(LineWalker, _fToText)
 
@@ -204,9 +204,9 @@ class CNodeWalker final : public LineWalker {
 // look for a few classes only.
 class CDispatchWalker : public LineWalker {
  public:
-  py::Own<py::Dict> _fDispatchDict;  // class: False to skip the node, or a function of (walker, node)
+  py::Own<py::Dict> dispatch_dict_;  // class: False to skip the node, or a function of (walker, node)
 
-  PY_COLLECTED(LineWalker, _fDispatchDict)
+  PY_COLLECTED(LineWalker, dispatch_dict_)
 
   void Init(py::Dict dispatch_dict);
   virtual void Walk(CNode* node, CStmtSpan* logical, bool first_in_def);

@@ -45,9 +45,9 @@ static void AddNodeWalker(py::Module& m) {
       .Writable<&T::_fIncludeOperatorExpressions>("_fIncludeOperatorExpressions")
       .Writable<&T::_fMaxOperatorExpressionLength>("_fMaxOperatorExpressionLength")
       .Writable<&T::_fPy3>("_fPy3")
-      .Pickled<&T::_fIncludeExprText, &T::_fIncludeOperatorExpressions, &T::_fLoadNameContext, &T::_fLoadedNames,
-               &T::_fLogical, &T::_fMaxOperatorExpressionLength, &T::_fMaxRecurseCount, &T::_fMaxVisits, &T::_fPy3,
-               &T::_fRecurseCount, &T::_fStoreWithinSubExpr, &T::_fToText, &T::_fVisitCount>()
+      .Pickled<&T::_fIncludeExprText, &T::_fIncludeOperatorExpressions, &T::is_loading_names_, &T::loaded_names_,
+               &T::logical_, &T::_fMaxOperatorExpressionLength, &T::max_recursion_depth_, &T::max_visits_, &T::_fPy3,
+               &T::recursion_depth_, &T::is_storing_in_sub_expr_, &T::_fToText, &T::visit_count_>()
       .Method<&T::Walk>("Walk", {{"node"}, {"logical"}})
       .Method<&T::_ProcessNamesFound>("_ProcessNamesFound", {{"node"}})
       .Method<&Visitor<&T::_VisitChildren>::Call>("_VisitChildren", {{"node"}})
