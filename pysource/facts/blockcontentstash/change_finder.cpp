@@ -38,14 +38,14 @@ auto CChangeFinder::FindChanges(const Lines& added_list, const Lines& removed_li
   if (CountLines(added_list) == CountLines(_fLogicalList)) {
     _ProcessRemovedLogicals(removed_list);
     _FindChangesEntireListAdded();
-  } else _ProcessEdit(added_list, removed_list);
+  } else ProcessEdit(added_list, removed_list);
   return {_fCurrentContentsChanges, _fCurrentClassChanges, _fCurrentFunctionChanges};
 }
 
-void CChangeFinder::_ProcessEdit(const Lines& added_list, const Lines& removed_list) {
+void CChangeFinder::ProcessEdit(const Lines& added_list, const Lines& removed_list) {
   Indices to_check = _ProcessRemovedLogicals(removed_list);
   _ProcessAddedLogicals(added_list, to_check);
-  if (!_DefinitionsChanged()) return;
+  if (!DefinitionsChanged()) return;
   _fNextChangeIndex = _fLogicalList.size();
   _UpdateScopesSeen(_fLogicalList.size());  // later definitions of the same names have other indices now
 }
@@ -57,20 +57,20 @@ static void Note(const CChangeFinder::Names& changes, const ScopeName& name) {
   changes.Add(name);
 }
 
-void CChangeFinder::_NoteContents(const ScopeName& scope_name) { Note(_fCurrentContentsChanges, scope_name); }
+void CChangeFinder::NoteContents(const ScopeName& scope_name) { Note(_fCurrentContentsChanges, scope_name); }
 
-void CChangeFinder::_NoteDefinition(const CStmtSpan& header, const ScopeName& container, const ScopeName& leaf) {
+void CChangeFinder::NoteDefinition(const CStmtSpan& header, const ScopeName& container, const ScopeName& leaf) {
   Note(header.IsOfType(kClassDef) ? _fCurrentClassChanges : _fCurrentFunctionChanges,
        JoinTwoScopeNames(container, leaf));
 }
 
 void CChangeFinder::_LogicalInScopeChanged(CStmtSpan& logical, const ScopeName& scope_name,
                                            const ScopeName& old_containing_scope, const ScopeName& old_leaf_scope) {
-  _NoteContents(scope_name);
-  if (old_containing_scope) _NoteContents(old_containing_scope);
+  NoteContents(scope_name);
+  if (old_containing_scope) NoteContents(old_containing_scope);
   if (!IsScopeStartLogical(logical)) return;
-  if (logical.fLocalScopeName) _NoteDefinition(logical, scope_name, logical.fLocalScopeName);
-  if (old_containing_scope && old_leaf_scope) _NoteDefinition(logical, old_containing_scope, old_leaf_scope);
+  if (logical.fLocalScopeName) NoteDefinition(logical, scope_name, logical.fLocalScopeName);
+  if (old_containing_scope && old_leaf_scope) NoteDefinition(logical, old_containing_scope, old_leaf_scope);
 }
 
 // ---- a list of new lines only
@@ -81,9 +81,9 @@ void CChangeFinder::_FindChangesEntireListAdded() {
     int indent;
   };
   std::vector<OpenScope> open = {{ModuleScopeName(), -1}};
-  _NoteContents(open.back().name);
+  NoteContents(open.back().name);
   for (Py_ssize_t i = 0; i < CountLines(_fLogicalList);) {
-    Line line = _LineAt(i);
+    Line line = OwnLineAt(i);
     if (IsCommentLine(*line) && line->fIndentLevel <= open.back().indent) {
       i = _ProcessDedentedComments(i);
       continue;
@@ -95,9 +95,9 @@ void CChangeFinder::_FindChangesEntireListAdded() {
       leaf = _GetLeafScopeWithIndex(*line, _UpdateScopesSeenWithStartScopeLogical(*line, container, true));
     _SetLogicalScopeNames(*line, i++, {container, leaf});
     if (!leaf) continue;
-    _NoteDefinition(*line, container, leaf);
+    NoteDefinition(*line, container, leaf);
     open.push_back({JoinTwoScopeNames(container, leaf), line->fIndentLevel});
-    _NoteContents(open.back().name);
+    NoteContents(open.back().name);
   }
 }
 
@@ -128,29 +128,29 @@ void CChangeFinder::_ProcessAddedLogicals(const Lines& added_list, Indices& to_c
   Py_ssize_t settled_before = 0, run_start = 0;
   for (size_t j = 0; j < to_check.size(); ++j) {
     const Py_ssize_t i = to_check[j];
-    Line line = _LineAt(i);
+    Line line = OwnLineAt(i);
     if (i < settled_before) continue;
     _fNextChangeIndex = j + 1 < to_check.size() ? to_check[j + 1] : _fLogicalList.size();
     if (i == _fNextChangeIndex) continue;
     if (i != _fLastProcessedIndex + 1) run_start = i;
-    if (i > 0 && IsCommentLine(*line) && line->fIndentLevel < _LineAt(i - 1)->fIndentLevel) {
+    if (i > 0 && IsCommentLine(*line) && line->fIndentLevel < OwnLineAt(i - 1)->fIndentLevel) {
       settled_before = _ProcessDedentedComments(i);
       _fLastProcessedIndex = settled_before - 1;
       auto next = std::lower_bound(to_check.begin() + j + 1, to_check.end(), settled_before);
       if (settled_before < _fLogicalList.size() && (next == to_check.end() || *next != settled_before))
         to_check.insert(next, settled_before);  // the line behind the comments
     } else {
-      _SettleLine(*line, i, run_start);
+      SettleLine(*line, i, run_start);
       _fLastProcessedIndex = i;
     }
   }
 }
 
-void CChangeFinder::_ProcessNonDedentedComment(CStmtSpan& logical, Py_ssize_t i) { _SettleLine(logical, i, i); }
+void CChangeFinder::_ProcessNonDedentedComment(CStmtSpan& logical, Py_ssize_t i) { SettleLine(logical, i, i); }
 
-void CChangeFinder::_SettleLine(CStmtSpan& logical, Py_ssize_t i, Py_ssize_t named_from) {
-  _RenumberAboveHeader(logical, i);
-  ScopeName container = _FindContainer(i, named_from), old_container = logical.fScopeName, old_leaf;
+void CChangeFinder::SettleLine(CStmtSpan& logical, Py_ssize_t i, Py_ssize_t named_from) {
+  RenumberAboveHeader(logical, i);
+  ScopeName container = FindContainer(i, named_from), old_container = logical.fScopeName, old_leaf;
   py::Assert(bool(container));
   bool changed = !old_container || old_container != container;
   if (changed) logical.SetScopeName(container);
@@ -173,16 +173,16 @@ void CChangeFinder::_SettleLine(CStmtSpan& logical, Py_ssize_t i, Py_ssize_t nam
 
 // Comments belong to the code that follows them, unless they are indented deeper than that.
 Py_ssize_t CChangeFinder::_ProcessDedentedComments(Py_ssize_t first_comment_i) {
-  py::Assert(IsCommentLine(*_LineAt(first_comment_i)));
+  py::Assert(IsCommentLine(*OwnLineAt(first_comment_i)));
   const Py_ssize_t count = _fLogicalList.size();
   Py_ssize_t anchor = first_comment_i + 1;
-  while (anchor + 1 < count && IsCommentLine(*_LineAt(anchor))) ++anchor;
+  while (anchor + 1 < count && IsCommentLine(*OwnLineAt(anchor))) ++anchor;
 
   absl::Cleanup restore = [this, before = std::exchange(_fNextChangeIndex, anchor + 1)] { _fNextChangeIndex = before; };
-  const int anchor_indent = anchor < count ? _LineAt(anchor)->fIndentLevel : 0;
+  const int anchor_indent = anchor < count ? OwnLineAt(anchor)->fIndentLevel : 0;
   const ScopeName anchor_scope = anchor < count ? _FindScopeNameContainingLogical(anchor) : ModuleScopeName();
   for (Py_ssize_t i = first_comment_i; i < anchor; ++i) {
-    Line comment = _LineAt(i);
+    Line comment = OwnLineAt(i);
     _UpdateContainingScope(*comment, i,
                            comment->fIndentLevel > anchor_indent ? _FindScopeNameContainingLogical(i) : anchor_scope);
   }
@@ -193,15 +193,15 @@ Py_ssize_t CChangeFinder::_ProcessDedentedComments(Py_ssize_t first_comment_i) {
 void CChangeFinder::_ScanForwardForChangedScopes(Py_ssize_t first_i) {
   py::Assert(_fNextChangeIndex != -1);
   for (Py_ssize_t i = first_i; i < _fNextChangeIndex; ++i) {
-    Line line = _LineAt(i);
+    Line line = OwnLineAt(i);
     const ScopeName old_container = line->fScopeName, old_leaf = line->fLocalScopeName;
     if (!old_container) return;
-    _RenumberAboveHeader(*line, i);
-    const ScopeName container = _FindContainer(i, first_i);
+    RenumberAboveHeader(*line, i);
+    const ScopeName container = FindContainer(i, first_i);
     py::Assert(bool(container));
     if (!container) return;
     if (container != old_container) {
-      _Rename(*line, i, container);
+      Rename(*line, i, container);
       _LogicalInScopeChanged(*line, old_container);
       _LogicalInScopeChanged(*line, container, old_container, old_leaf);
     } else if (!IsCommentLine(*line)) {

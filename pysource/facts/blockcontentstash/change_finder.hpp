@@ -61,15 +61,15 @@ class CChangeFinder final : public CDestroyable {
                                          Py_ssize_t start_i, Py_ssize_t end_i);
 
  private:
-  Line _LineAt(Py_ssize_t i) const { return LineAt(_fLogicalList, i); }
-  void _AssertNaming(const CStmtSpan& logical, Py_ssize_t i, const ScopeName& scope_name) const;
-  void _ProcessEdit(const Lines& added_list, const Lines& removed_list);
-  void _SettleLine(CStmtSpan& logical, Py_ssize_t i, Py_ssize_t named_from);
-  bool _DefinitionsChanged() const { return !_fCurrentClassChanges.empty() || !_fCurrentFunctionChanges.empty(); }
-  void _NoteContents(const ScopeName& scope_name);
-  void _NoteDefinition(const CStmtSpan& header, const ScopeName& container, const ScopeName& leaf);
-  bool _Rename(CStmtSpan& logical, Py_ssize_t i, const ScopeName& scope_name);
-  void _Renumber(CStmtSpan& header, Py_ssize_t i, Py_ssize_t end_i);
-  void _RenumberAboveHeader(const CStmtSpan& logical, Py_ssize_t i);
-  ScopeName _FindContainer(Py_ssize_t i, Py_ssize_t named_from);
+  Line OwnLineAt(Py_ssize_t i) const { return LineAt(_fLogicalList, i); }
+  void AssertNaming(const CStmtSpan& logical, Py_ssize_t i, const ScopeName& scope_name) const;
+  void ProcessEdit(const Lines& added_list, const Lines& removed_list);
+  void SettleLine(CStmtSpan& logical, Py_ssize_t i, Py_ssize_t named_from);
+  bool DefinitionsChanged() const { return !_fCurrentClassChanges.empty() || !_fCurrentFunctionChanges.empty(); }
+  void NoteContents(const ScopeName& scope_name);
+  void NoteDefinition(const CStmtSpan& header, const ScopeName& container, const ScopeName& leaf);
+  bool Rename(CStmtSpan& logical, Py_ssize_t i, const ScopeName& scope_name);
+  void Renumber(CStmtSpan& header, Py_ssize_t i, Py_ssize_t end_i);
+  void RenumberAboveHeader(const CStmtSpan& logical, Py_ssize_t i);
+  ScopeName FindContainer(Py_ssize_t i, Py_ssize_t named_from);
 };

@@ -12,17 +12,17 @@ ScopeName GetFullNameForScopeDef(const CStmtSpan* logical) {
 
 // ---- the scope that holds a line
 
-ScopeName CChangeFinder::_FindScopeNameContainingLogical(Py_ssize_t i) { return _FindContainer(i, i); }
+ScopeName CChangeFinder::_FindScopeNameContainingLogical(Py_ssize_t i) { return FindContainer(i, i); }
 
 // The lines from named_from on are known to have their right names: one at the same indentation has the answer.
-ScopeName CChangeFinder::_FindContainer(Py_ssize_t i, Py_ssize_t named_from) {
+ScopeName CChangeFinder::FindContainer(Py_ssize_t i, Py_ssize_t named_from) {
   py::Assert(i < _fNextChangeIndex);
   if (i == 0) return ModuleScopeName();
-  const Line line = _LineAt(i);
+  const Line line = OwnLineAt(i);
   const bool is_comment = IsCommentLine(*line);
   if (line->fIndentLevel == 0 && !is_comment) return ModuleScopeName();
   while (--i >= 0) {
-    const Line above = _LineAt(i);
+    const Line above = OwnLineAt(i);
     if (IsCommentLine(*above)) continue;
     if (!above->fScopeName) return {};
     if (above->fIndentLevel < line->fIndentLevel)
@@ -34,14 +34,14 @@ ScopeName CChangeFinder::_FindContainer(Py_ssize_t i, Py_ssize_t named_from) {
 
 // ---- setting names
 
-void CChangeFinder::_AssertNaming(const CStmtSpan& logical, Py_ssize_t i, const ScopeName& scope_name) const {
-  if (py::gAssertions) py::Assert(scope_name && _LineAt(i).native() == &logical);
+void CChangeFinder::AssertNaming(const CStmtSpan& logical, Py_ssize_t i, const ScopeName& scope_name) const {
+  if (py::gAssertions) py::Assert(scope_name && OwnLineAt(i).native() == &logical);
 }
 
 bool CChangeFinder::_SetLogicalScopeNames(CStmtSpan& logical, Py_ssize_t i,
                                           const std::pair<ScopeName, ScopeName>& names) {
   const auto& [container, leaf] = names;
-  _AssertNaming(logical, i, container);
+  AssertNaming(logical, i, container);
   const bool moved = !logical.fScopeName || logical.fScopeName != container;
   if (moved) logical.SetScopeName(container);
   if (!IsScopeStartLogical(logical) || (logical.fLocalScopeName && logical.fLocalScopeName == leaf)) return moved;
@@ -51,8 +51,8 @@ bool CChangeFinder::_SetLogicalScopeNames(CStmtSpan& logical, Py_ssize_t i,
 }
 
 // Whether the line defines a scope, and that has got another index.
-bool CChangeFinder::_Rename(CStmtSpan& logical, Py_ssize_t i, const ScopeName& scope_name) {
-  _AssertNaming(logical, i, scope_name);
+bool CChangeFinder::Rename(CStmtSpan& logical, Py_ssize_t i, const ScopeName& scope_name) {
+  AssertNaming(logical, i, scope_name);
   logical.SetScopeName(scope_name);
   if (!IsScopeStartLogical(logical)) return false;
   ScopeName leaf = _GetLeafScopeWithIndex(logical, _FindScopeIndexForLogical(logical, i));
@@ -62,12 +62,12 @@ bool CChangeFinder::_Rename(CStmtSpan& logical, Py_ssize_t i, const ScopeName& s
 }
 
 ScopeName CChangeFinder::_UpdateLogicalScopeName(CStmtSpan& logical, Py_ssize_t i, const ScopeName& scope_name) {
-  if (_Rename(logical, i, scope_name)) _ScanForwardForChangedScopes(i + 1);
+  if (Rename(logical, i, scope_name)) _ScanForwardForChangedScopes(i + 1);
   return scope_name;
 }
 
 void CChangeFinder::_UpdateContainingScope(CStmtSpan& logical, Py_ssize_t i, const ScopeName& scope_name) {
-  _AssertNaming(logical, i, scope_name);
+  AssertNaming(logical, i, scope_name);
   py::Assert(_fLastProcessedIndex < i);
   const ScopeName old = logical.fScopeName;
   if (old && old == scope_name) return;
@@ -117,8 +117,8 @@ Py_ssize_t CChangeFinder::_FindScopeIndexForLogical(CStmtSpan& logical, Py_ssize
 
 // Another part of the edit may have changed the index of the scope around a header. That must be known before the
 // header is placed: counting up to it renames only the lines above.
-void CChangeFinder::_RenumberAboveHeader(const CStmtSpan& logical, Py_ssize_t i) {
-  if (IsScopeStartLogical(logical) && _DefinitionsChanged() && _fEndIndexForScopesSeen < i) _UpdateScopesSeen(i);
+void CChangeFinder::RenumberAboveHeader(const CStmtSpan& logical, Py_ssize_t i) {
+  if (IsScopeStartLogical(logical) && DefinitionsChanged() && _fEndIndexForScopesSeen < i) _UpdateScopesSeen(i);
 }
 
 void CChangeFinder::_UpdateScopesSeen(Py_ssize_t end_i) {
@@ -127,12 +127,12 @@ void CChangeFinder::_UpdateScopesSeen(Py_ssize_t end_i) {
   py::Assert(_fEndIndexForScopesSeen < end_i);
   if (_fEndIndexForScopesSeen >= end_i) return;
   for (Py_ssize_t i = _fEndIndexForScopesSeen; i < end_i; ++i)
-    if (Line line = _LineAt(i); IsScopeStartLogical(*line)) _Renumber(*line, i, end_i);
+    if (Line line = OwnLineAt(i); IsScopeStartLogical(*line)) Renumber(*line, i, end_i);
   _fEndIndexForScopesSeen = end_i;
 }
 
 // Enters a definition into the table. If that gives it another index, its body follows, up to end_i.
-void CChangeFinder::_Renumber(CStmtSpan& header, Py_ssize_t i, Py_ssize_t end_i) {
+void CChangeFinder::Renumber(CStmtSpan& header, Py_ssize_t i, Py_ssize_t end_i) {
   const ScopeName container = header.fScopeName, old_leaf = LocalName(header);
   const Py_ssize_t old_index = IndexOfDefinition(header);
   const Py_ssize_t index = _UpdateScopesSeenWithStartScopeLogical(header, container, false);
@@ -141,7 +141,7 @@ void CChangeFinder::_Renumber(CStmtSpan& header, Py_ssize_t i, Py_ssize_t end_i)
   _SetLogicalScopeNames(header, i, {container, leaf});
   py::Assert(old_index != -1);
   if (old_index == -1) return;
-  _NoteDefinition(header, container, old_leaf);
+  NoteDefinition(header, container, old_leaf);
   _PropagateScopeIndexChangeForward(JoinTwoScopeNames(container, old_leaf), JoinTwoScopeNames(container, leaf), i + 1,
                                     end_i);
 }
@@ -150,7 +150,7 @@ void CChangeFinder::_PropagateScopeIndexChangeForward(const ScopeName& old_scope
                                                       Py_ssize_t start_i, Py_ssize_t end_i) {
   ScopeName last_old = old_scope_name, last_new = new_scope_name;  // the lines of a scope share one str
   for (Py_ssize_t i = start_i; i < end_i; ++i) {
-    const Line line = _LineAt(i);
+    const Line line = OwnLineAt(i);
     const ScopeName old = line->fScopeName;
     py::Assert(bool(old));
     if (!old) py::NoneHasNo("startswith");

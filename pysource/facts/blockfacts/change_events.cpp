@@ -39,7 +39,7 @@ void CInfoCacheImpl::OnNeedsScanKeysUpdated(const py::SetOf<FactsKey>& added_set
 }
 
 void CInfoCacheImpl::OnImportResolutionChanged() {
-  fSecondaryFiles.Clear();
+  secondary_files_.Clear();
   py::Ask<"clear">(_fReverseSecondaryFiles);
 }
 

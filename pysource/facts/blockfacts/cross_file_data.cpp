@@ -10,7 +10,7 @@ namespace {
 
 Location LocationOf(const py::Ref<CScope>& scope) { return scope ? scope->loc : Location(); }
 
-void _AddToByDict(const KeyIndex::ByLoc& by_dict, const py::Ref<CScope>& scope, const FactsKey& key) {
+void AddToIndex(const KeyIndex::ByLoc& by_dict, const py::Ref<CScope>& scope, const FactsKey& key) {
   KeyIndex::ByScope by_scope = by_dict.Get(LocationOf(scope));
   if (!by_scope) by_dict.Set(LocationOf(scope), by_scope = LeaveToReferenceCount(KeyIndex::ByScope::New()));
   KeyIndex::KeySet keys = by_scope.Get(scope);
@@ -18,7 +18,7 @@ void _AddToByDict(const KeyIndex::ByLoc& by_dict, const py::Ref<CScope>& scope, 
   keys.Add(key);
 }
 
-void _DiscardFromByDict(const KeyIndex::ByLoc& by_dict, const py::Ref<CScope>& scope, const FactsKey& key) {
+void DiscardFromIndex(const KeyIndex::ByLoc& by_dict, const py::Ref<CScope>& scope, const FactsKey& key) {
   KeyIndex::ByScope by_scope = by_dict.Get(LocationOf(scope));
   KeyIndex::KeySet keys = by_scope.Get(scope);
   keys.Discard(key);
@@ -26,8 +26,8 @@ void _DiscardFromByDict(const KeyIndex::ByLoc& by_dict, const py::Ref<CScope>& s
   if (by_scope.empty()) by_dict.Erase(LocationOf(scope));
 }
 
-FactsKeys _GetInfoKeys(const KeyIndex::ByLoc& by_dict, const Location& loc, const Scopes* scope_set,
-                       const _CCrossFileData::ScanNames* scan_name_set) {
+FactsKeys FindInIndex(const KeyIndex::ByLoc& by_dict, const Location& loc, const Scopes* scope_set,
+                      const _CCrossFileData::ScanNames* scan_name_set) {
   FactsKeys found;
   KeyIndex::ByScope by_scope = by_dict.Get(loc);
   if (!by_scope) return found;
@@ -51,15 +51,15 @@ bool KeyIndex::Add(const FactsKey& key) {
   key.For("for_scope").for_scope.For("loc");
   if (all.Contains(key)) return false;
   all.Add(key);
-  _AddToByDict(by_for_loc, key->for_scope, key);
-  _AddToByDict(by_scanned_loc, key->scanned_scope, key);
+  AddToIndex(by_for_loc, key->for_scope, key);
+  AddToIndex(by_scanned_loc, key->scanned_scope, key);
   return true;
 }
 
 bool KeyIndex::Discard(const FactsKey& key) {
   if (!key || !all.Discard(key)) return false;
-  _DiscardFromByDict(by_for_loc, key->for_scope, key);
-  _DiscardFromByDict(by_scanned_loc, key->scanned_scope, key);
+  DiscardFromIndex(by_for_loc, key->for_scope, key);
+  DiscardFromIndex(by_scanned_loc, key->scanned_scope, key);
   return true;
 }
 
@@ -120,12 +120,12 @@ void _CCrossFileData::RemoveInfoKeySet(const FactsKeys& key_set) {
 
 FactsKeys _CCrossFileData::GetInfoKeysByForLoc(const Location& loc, const Scopes* scope_set,
                                                const ScanNames* scan_name_set) const {
-  return _GetInfoKeys(registered.by_for_loc, loc, scope_set, scan_name_set);
+  return FindInIndex(registered.by_for_loc, loc, scope_set, scan_name_set);
 }
 
 FactsKeys _CCrossFileData::GetScannedLocInfoKeys(const Location& loc, const Scopes* scope_set,
                                                  const ScanNames* scan_name_set) const {
-  return _GetInfoKeys(registered.by_scanned_loc, loc, scope_set, scan_name_set);
+  return FindInIndex(registered.by_scanned_loc, loc, scope_set, scan_name_set);
 }
 
 // ---- marks
@@ -171,12 +171,12 @@ void _CCrossFileData::InvalidateForScannedLoc(const Location& loc, const Scopes*
 
 FactsKeys _CCrossFileData::GetScannedLocNeedsScanInfoKeys(const Location& loc, const Scopes* scope_set,
                                                           const ScanNames* scan_name_set) const {
-  return _GetInfoKeys(marked.by_scanned_loc, loc, scope_set, scan_name_set);
+  return FindInIndex(marked.by_scanned_loc, loc, scope_set, scan_name_set);
 }
 
 FactsKeys _CCrossFileData::GetForLocNeedsScanInfoKeys(const Location& loc, const Scopes* scope_set,
                                                       const ScanNames* scan_name_set) const {
-  return _GetInfoKeys(marked.by_for_loc, loc, scope_set, scan_name_set);
+  return FindInIndex(marked.by_for_loc, loc, scope_set, scan_name_set);
 }
 
 // ---- held records

@@ -135,7 +135,7 @@ void CInfoCacheImpl::Clear() {
   Log().Log1("CInfoCache.Clear() called");
   _EmitScopesModified(WholeFiles(py::As<Locations>(_fPerFileDict)));
   _fPerFileDict = decltype(_fPerFileDict)::New();
-  for (const auto* locs : {&fLiveProjectLocs, &fDeadProjectLocs, &fLocsWithDeadProjectData})
+  for (const auto* locs : {&live_project_locs_, &dead_project_locs_, &locs_with_dead_project_data_})
     py::Check(PySet_Clear(locs->OrNone()));
   MergedFacts().Clear();
   Index().Clear();

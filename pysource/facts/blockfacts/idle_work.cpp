@@ -83,35 +83,35 @@ static bool IsProjectGone(const py::Object& database, const Location& project) {
 
 void CInfoCacheImpl::NoteDeadProjectData(const _CPerFileEntry& per_file) {
   for (Location project : py::TupleOf<Location>(per_file.fProjectLocs)) {
-    if (fLiveProjectLocs.Contains(project)) continue;
+    if (live_project_locs_.Contains(project)) continue;
     if (IsProjectGone(Database(), project)) {
-      fDeadProjectLocs.Add(project);
-      fLocsWithDeadProjectData.Add(per_file.loc);
+      dead_project_locs_.Add(project);
+      locs_with_dead_project_data_.Add(per_file.loc);
     } else {
-      fLiveProjectLocs.Add(project);
+      live_project_locs_.Add(project);
     }
   }
 }
 
 void CInfoCacheImpl::PurgeDeadProjectData() {
-  if (fDeadProjectLocs.empty()) return;
-  py::Ask<"DeleteProjectDataForFiles">(Database(), py::ListOf<Location>::Of(fLocsWithDeadProjectData),
-                                       py::ListOf<Location>::Of(fDeadProjectLocs));
-  for (const auto* locs : {&fDeadProjectLocs, &fLocsWithDeadProjectData}) py::Check(PySet_Clear(locs->OrNone()));
+  if (dead_project_locs_.empty()) return;
+  py::Ask<"DeleteProjectDataForFiles">(Database(), py::ListOf<Location>::Of(locs_with_dead_project_data_),
+                                       py::ListOf<Location>::Of(dead_project_locs_));
+  for (const auto* locs : {&dead_project_locs_, &locs_with_dead_project_data_}) py::Check(PySet_Clear(locs->OrNone()));
 }
 
 // ---- after records were added
 
 void CInfoCacheImpl::_ScheduleIdle() {
-  if (fIdleCallbackTag) return;
+  if (idle_callback_tag_) return;
   py::Object scheduler = Scheduler();
-  fIdleCallbackTag = py::AskWith<"idle_add">(scheduler, {{"priority", py::Attr<"PRIORITY_LOW_IDLE">(scheduler)}},
-                                             py::BoundMethod<"_CB_OnIdle">(this));
+  idle_callback_tag_ = py::AskWith<"idle_add">(scheduler, {{"priority", py::Attr<"PRIORITY_LOW_IDLE">(scheduler)}},
+                                               py::BoundMethod<"_CB_OnIdle">(this));
 }
 
 void CInfoCacheImpl::_CB_OnIdle() {
   if (destroyed()) return;
-  fIdleCallbackTag = {};
+  idle_callback_tag_ = {};
   _DoIdle();
 }
 

@@ -32,9 +32,9 @@ void CInfoCacheImpl::Init(py::Object ana_mgr, py::Ref<CPlaceStash> loc_cache, in
     names->Append(String(":unset"));
   }
   _fPerFileDict = decltype(_fPerFileDict)::New();
-  for (auto* locs : {&fLiveProjectLocs, &fDeadProjectLocs, &fLocsWithDeadProjectData})
+  for (auto* locs : {&live_project_locs_, &dead_project_locs_, &locs_with_dead_project_data_})
     *locs = py::SetOf<Location>::New();
-  fSecondaryFiles = decltype(fSecondaryFiles)::New();
+  secondary_files_ = decltype(secondary_files_)::New();
   _fReverseSecondaryFiles = py::Ask<"defaultdict">(py::Import("collections"), reinterpret_cast<PyObject*>(&PySet_Type));
   _fMergedInfoCache = py::New<CScopeDependantCache>();
   _fMergedInfoCache->Init(String("_fMergedInfoCache"), kMergedInfoTrimCount, true, true);
@@ -64,7 +64,7 @@ void CInfoCacheImpl::ConnectToIde() {
 
 void CInfoCacheImpl::_destroy_impl() {
   WriteToDatabase();
-  for (py::Object* pending : {&fIdleCallbackTag, &_fWriteToDatabaseIdleTag})
+  for (py::Object* pending : {&idle_callback_tag_, &_fWriteToDatabaseIdleTag})
     if (py::Object tag = std::exchange(*pending, {}))
       py::Ask<"idle_remove">(BlockFactsGlobal(py::Name<"timeout">()), tag);
   _CancelWriteToDatabaseTimeout();

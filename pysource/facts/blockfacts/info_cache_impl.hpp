@@ -48,11 +48,11 @@ class CInfoCacheImpl final : public CInfoCache {
   py::DictOf<Location, PerFile> _fPerFileDict;
   py::Ref<_CCrossFileData> _fCrossFileData;
   py::Ref<_CSerializedRecordStore> _fSerializedStore;
-  py::SetOf<Location> fLiveProjectLocs, fDeadProjectLocs, fLocsWithDeadProjectData;
+  py::SetOf<Location> live_project_locs_, dead_project_locs_, locs_with_dead_project_data_;
   py::Ref<CScopeDependantCache> _fMergedInfoCache;  // (scope, secondary files) -> (facts, missing primary scans)
-  py::DictOf<Location, py::Own<py::Tuple>> fSecondaryFiles;
+  py::DictOf<Location, py::Own<py::Tuple>> secondary_files_;
   py::Object _fReverseSecondaryFiles;  // a defaultdict: secondary file -> set of the files that have it
-  py::Object fIdleCallbackTag, _fTimeoutForWriteToDatabase, _fWriteToDatabaseIdleTag;  // the scheduler's, if pending
+  py::Object idle_callback_tag_, _fTimeoutForWriteToDatabase, _fWriteToDatabaseIdleTag;  // the scheduler's, if pending
   int _fWriteToDatabaseIdlePriority = 0;
   py::Ref<CBlockFactsSerializer> fInfoSerializer;
   py::Ref<CLogger> fLog;
@@ -61,8 +61,8 @@ class CInfoCacheImpl final : public CInfoCache {
   ChangedDict _fPendingInfoChanged, _fPendingIncompleteChanged;  // while "scopes-modified" is deferred
 
   PY_COLLECTED(CInfoCache, fScanNames, fWholeFileScanNames, fLocCache, _fAnaMgr, fSavableMgr, fCacheMgr, _fPerFileDict,
-               _fCrossFileData, _fSerializedStore, fLiveProjectLocs, fDeadProjectLocs, fLocsWithDeadProjectData,
-               _fMergedInfoCache, fSecondaryFiles, _fReverseSecondaryFiles, fIdleCallbackTag,
+               _fCrossFileData, _fSerializedStore, live_project_locs_, dead_project_locs_, locs_with_dead_project_data_,
+               _fMergedInfoCache, secondary_files_, _fReverseSecondaryFiles, idle_callback_tag_,
                _fTimeoutForWriteToDatabase, _fWriteToDatabaseIdleTag, fInfoSerializer, fLog,
                _fDerivedRefinementMarkPolicy, _fPendingInfoChanged, _fPendingIncompleteChanged)
 
@@ -175,7 +175,7 @@ class CInfoCacheImpl final : public CInfoCache {
   void ReportMissingScope(const py::Ref<CScope>& scope, _CPerFileEntry& per_file, LookupNotes& notes);
   void DecodeRecords(const py::Ref<CScope>& scope, LookupNotes& notes);
   void AddClassesFromParent(const py::Ref<CScope>& scope, const RecordsOfFiles& classes);
-  Py_ssize_t _CountInfoRecordsForLoc(const py::Ref<CScope>& scope);
+  Py_ssize_t CountRecordsInOwnFile(const py::Ref<CScope>& scope);
   bool CatchUpWithFile(_CPerFileEntry& per_file, double scanned_mtime);
   void KeepWhatMayBeMarked(FactsKeys& dep_keys, bool skip_instances);
 };

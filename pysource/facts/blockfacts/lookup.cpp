@@ -118,10 +118,10 @@ Facts CInfoCacheImpl::GetPrimaryBlockFacts(const py::Ref<CScope>& scope) {
 // ---- with the secondary files
 
 py::Own<py::Tuple> CInfoCacheImpl::_GetSecondaryFiles(const Location& primary_loc) {
-  if (py::Own<py::Tuple> known = fSecondaryFiles.Get(primary_loc)) return known;
+  if (py::Own<py::Tuple> known = secondary_files_.Get(primary_loc)) return known;
   py::Object answer = py::Ask<"GetSecondaryLocations">(FromManager<"fAnalysisFactory">(), primary_loc);
   py::Own<py::Tuple> files(answer.IsNone() ? py::MakeTuple() : py::Object::Take(PySequence_Tuple(answer.get())));
-  fSecondaryFiles.Set(primary_loc, files);
+  secondary_files_.Set(primary_loc, files);
   for (const py::Object& file : py::Each(files.get())) {
     py::Object primaries = py::Object::Take(PyObject_GetItem(_fReverseSecondaryFiles.OrNone(), file.get()));
     py::As<py::SetOf<Location>>(primaries).Add(primary_loc);
@@ -188,7 +188,7 @@ Facts CInfoCacheImpl::GetBlockFacts(const py::Ref<CScope>& scope, bool merge_sec
 
 // ---- counting what would be merged
 
-Py_ssize_t CInfoCacheImpl::_CountInfoRecordsForLoc(const py::Ref<CScope>& scope) {
+Py_ssize_t CInfoCacheImpl::CountRecordsInOwnFile(const py::Ref<CScope>& scope) {
   Store().ReadScopeIfNeeded(*_GetPerFile(scope->loc, true), *scope);
   LookupNotes unheeded;
   Py_ssize_t count = 0;
@@ -202,9 +202,9 @@ Py_ssize_t CInfoCacheImpl::_CountInfoRecordsForLoc(const py::Ref<CScope>& scope)
 }
 
 Py_ssize_t CInfoCacheImpl::CountBlockFactsRecords(const py::Ref<CScope>& scope, bool merge_secondary) {
-  Py_ssize_t count = _CountInfoRecordsForLoc(scope);
+  Py_ssize_t count = CountRecordsInOwnFile(scope);
   if (merge_secondary)
     for (const Location& file : py::As<std::vector<Location>>(_GetSecondaryFiles(scope->loc)))
-      count += _CountInfoRecordsForLoc(scope->ReplaceLoc(file));
+      count += CountRecordsInOwnFile(scope->ReplaceLoc(file));
   return count > 0 ? count : -1;
 }

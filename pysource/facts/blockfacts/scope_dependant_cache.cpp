@@ -146,7 +146,7 @@ CScopeDependantCache::Entry CScopeDependantCache::Vacate(SlotIndex i) {
   Unlink(i);
   slot.next = std::exchange(first_free_, i);
   slot.serial = -1;
-  _RetireKeySerial();
+  RetireEdge();
   --size_, ++changes_;
   return std::exchange(static_cast<Entry&>(slot), {});
 }
@@ -197,7 +197,7 @@ bool CScopeDependantCache::HoldsAlready(SlotIndex i, const Entry& entry) {
 
 void CScopeDependantCache::AddToCache(const py::Object& key, py::Object value, ScopeSet scopes_seen,
                                       std::optional<Circumstances> circumstances) {
-  _AssertValid();
+  AssertValid();
   Entry entry{py::Object::Share(key.OrNone()), std::move(value), Intern(std::move(scopes_seen)),
               std::move(circumstances)};
   const Py_hash_t hash = HashOfKey(entry.key.get());
@@ -212,26 +212,26 @@ void CScopeDependantCache::AddToCache(const py::Object& key, py::Object value, S
 
   const bool is_new = i == kNoSlot;
   if (is_new) i = Occupy(hash);
-  else _RetireKeySerial();
+  else RetireEdge();
   std::swap(static_cast<Entry&>(slots_[i]), entry);
   slots_[i].serial = _fNextSerial++;
   slots_[i].is_collected =
       PyObject_GC_IsTracked(slots_[i].key.get()) || PyObject_GC_IsTracked(slots_[i].value.OrNone());
   fModified = true;
   ++changes_;
-  _RegisterSerialForDepSet(i);
+  RegisterDependencies(i);
 
-  _CompactKeysForLocIfStale();
+  CompactIfStale();
   if (is_new && _fTrimCount > 0 && size_ > size_t(_fTrimCount)) ScheduleIdleTrim();
-  _AssertValid();
+  AssertValid();
 }
 
 void CScopeDependantCache::RemoveFromCache(const py::Object& key) {
-  _AssertValid();
+  AssertValid();
   SlotIndex i = Find(key, HashOfKey(key.OrNone()));
   if (i == kNoSlot) return;
   Vacate(i);
-  _AssertValid();
+  AssertValid();
 }
 
 // ---- trimming
@@ -241,7 +241,7 @@ void CScopeDependantCache::Trim(Py_ssize_t count) {
   if (Py_ssize_t(size_) < count) return;
   std::exchange(_fInternedScopesSeen, {});
   for (size_t target = std::max<Py_ssize_t>(count, 0) * 3 / 4; size_ > target;) Vacate(oldest_);
-  _CompactKeysForLocIfStale();
+  CompactIfStale();
 }
 
 void CScopeDependantCache::ScheduleIdleTrim() {

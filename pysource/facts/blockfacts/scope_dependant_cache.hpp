@@ -143,24 +143,24 @@ class CScopeDependantCache final : public py::Instance {
   struct Dropped;
   bool IsLive(const Member& member) const { return slots_[member.slot].serial == member.serial; }
   ScopeSet Intern(ScopeSet scopes);
-  void _RegisterSerialForDepSet(SlotIndex i);
+  void RegisterDependencies(SlotIndex i);
   GroupIndex AddGroup(const ScopeSet& scopes);
   void ListGroup(GroupIndex group);
   void ListAllGroups();
-  void _RetireKeySerial() { --_fLiveEdges, ++_fStaleEdges; }
-  void _CompactKeysForLocIfStale();
+  void RetireEdge() { --_fLiveEdges, ++_fStaleEdges; }
+  void CompactIfStale();
   void SweepGroups(Dropped& dropped);
   void SweepLists(Dropped& dropped);
   void InvalidateScope(const py::Ref<CScope>& scope, Dropped& dropped);
   void InvalidateUnlisted(std::span<const py::Ref<CScope>> scopes, Dropped& dropped);
-  void _InvalidateGid(GroupIndex index, Dropped& dropped, bool is_listed = true);
+  void InvalidateGroup(GroupIndex index, Dropped& dropped, bool is_listed = true);
   bool MayDependOn(const Location& loc) const {
     return !index_.unlisted.empty() || index_.scopes_for_loc.contains(loc);
   }
-  void _AssertValid() {
-    if (_fEnableValidityChecks && py::gAssertions) _AssertValidImpl();
+  void AssertValid() {
+    if (_fEnableValidityChecks && py::gAssertions) AssertValidImpl();
   }
-  void _AssertValidImpl();
+  void AssertValidImpl();
 
   // ---- signals and idle time
   int _fTrimCount = 0;

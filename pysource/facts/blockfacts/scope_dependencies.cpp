@@ -16,7 +16,7 @@ struct CScopeDependantCache::Dropped {
 
 // ---- the index
 
-void CScopeDependantCache::_RegisterSerialForDepSet(SlotIndex i) {
+void CScopeDependantCache::RegisterDependencies(SlotIndex i) {
   const Slot& slot = slots_[i];
   ++_fLiveEdges;
   if (slot.scopes.empty()) return;
@@ -56,7 +56,7 @@ void CScopeDependantCache::ListAllGroups() {
 }
 
 // A group whose values were all trimmed or replaced still counts as live edges, so groups are counted too.
-void CScopeDependantCache::_CompactKeysForLocIfStale() {
+void CScopeDependantCache::CompactIfStale() {
   bool many_stale_edges = _fStaleEdges > kMinStaleEdgesToCompact + _fLiveEdges;
   bool many_groups = index_.group_for_dep_set.size() > kMinStaleEdgesToCompact + 2 * size_;
   if (!many_stale_edges && !many_groups) return;
@@ -132,7 +132,7 @@ CScopeDependantCache::Keys CScopeDependantCache::GetDependentKeys(const Location
 
 // ---- invalidation
 
-void CScopeDependantCache::_InvalidateGid(GroupIndex index, Dropped& dropped, bool is_listed) {
+void CScopeDependantCache::InvalidateGroup(GroupIndex index, Dropped& dropped, bool is_listed) {
   Group& group = index_.groups[index];
   const Py_ssize_t size = group.scopes.size();
   if (size == 0) return;
@@ -160,14 +160,14 @@ void CScopeDependantCache::InvalidateUnlisted(std::span<const py::Ref<CScope>> s
       ListGroup(unlisted.group);
       return true;
     }
-    _InvalidateGid(unlisted.group, dropped, /*is_listed=*/false);
+    InvalidateGroup(unlisted.group, dropped, /*is_listed=*/false);
     return true;
   });
 }
 
 void CScopeDependantCache::InvalidateScope(const py::Ref<CScope>& scope, Dropped& dropped) {
   if (auto taken = index_.groups_for_scope.extract(scope))
-    for (GroupIndex group : taken.mapped()) _InvalidateGid(group, dropped);
+    for (GroupIndex group : taken.mapped()) InvalidateGroup(group, dropped);
 }
 
 void CScopeDependantCache::InvalidateScopes(const Location& loc, std::span<const py::Ref<CScope>> scopes,
@@ -194,7 +194,7 @@ void CScopeDependantCache::InvalidateScopes(const Location& loc, std::span<const
     std::ranges::move(std::exchange(dropped.entries, {}), back_inserter(outdated_));
     ScheduleIdle();
   }
-  _AssertValid();
+  AssertValid();
 }
 
 void CScopeDependantCache::InvalidateScopesInChangedDict(const ChangedDict& changed_dict, Keys* invalidated_keys) {
@@ -254,7 +254,7 @@ void CScopeDependantCache::OnBlockFactsModified(PyObject*, PyObject* changed, Py
 
 // ---- the self-check
 
-void CScopeDependantCache::_AssertValidImpl() {
+void CScopeDependantCache::AssertValidImpl() {
   ListAllGroups();
   auto require = [&](bool holds, const char* complaint, const py::Object& about) {
     if (!holds)

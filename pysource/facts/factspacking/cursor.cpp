@@ -17,7 +17,7 @@ static void Shrink(std::vector<T>& buffer) {
 
 void _CFineCursor::Init(const InfoBytes& data, CPerFileTokens* tokens) {
   if (!data) Refuse("no data");
-  Shrink(references_), Shrink(_fScratch), Shrink(ends_);
+  Shrink(references_), Shrink(joined_text_), Shrink(ends_);
   _fBuf = data;
   begin_ = next_ = reinterpret_cast<const uint8_t*>(data.view().data());
   end_ = begin_ + data.size();
@@ -95,7 +95,7 @@ static T* Advanced(T* pointer, size_t bytes) {
 [[gnu::noinline]] _CFineCursor::TextEnd* _CFineCursor::JoinUsualTokens(TextEnd* text, TextEnd* behind, size_t& joined) {
   static_assert(sizeof(Token) == 2 * kScale && sizeof(TextEnd) == kScale);
   std::span<Token> tokens = _fToks->ById();
-  char* scratch = _fScratch.data();
+  char* scratch = joined_text_.data();
   size_t size = joined, limit = std::min<size_t>(tokens.size_bytes(), kUnusual);
   const uint16_t *first = &references_[next_ - begin_], *next = first;
   for (; text != behind && *next < limit; ++next) {
@@ -122,8 +122,8 @@ _CFineCursor::TextEnd* _CFineCursor::JoinAnyToken(TextEnd* text, size_t& size) {
   std::string_view piece = token.Text();
   size_t needed = size + piece.size() + kRoomForRun;
   if (needed > text_allowed_) Refuse("texts too long");
-  if (needed > _fScratch.size()) _fScratch.resize(needed + needed / 4);
-  size += piece.copy(&_fScratch[size], piece.size());
+  if (needed > joined_text_.size()) joined_text_.resize(needed + needed / 4);
+  size += piece.copy(&joined_text_[size], piece.size());
   *text = {&token, size};
   return text + reference % 2;
 }
@@ -132,7 +132,7 @@ void _CFineCursor::JoinTexts(uint64_t count) {
   if (!_fToks) Refuse("cursor has no token list");
   if (count > uint64_t(end_ - next_)) Refuse("varint past end of data");
   if (ends_.size() <= count) ends_.resize(count + 1);
-  if (_fScratch.empty()) _fScratch.resize(2 * kRoomForRun);
+  if (joined_text_.empty()) joined_text_.resize(2 * kRoomForRun);
   size_t size = 0;
   for (TextEnd *text = ends_.data() + 1, *behind = text + count; text != behind;) {
     text = JoinUsualTokens(text, behind, size);

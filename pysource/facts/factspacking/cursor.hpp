@@ -23,7 +23,7 @@ class _CFineCursor final : public py::Instance {
   using Token = CPerFileTokens::Token;
   struct TextEnd {
     Token* last_token;
-    size_t position;  // in _fScratch
+    size_t position;  // in joined_text_
   };
 
   uint64_t ReadLongVarint();
@@ -34,14 +34,14 @@ class _CFineCursor final : public py::Instance {
   InfoBytes BytesAt(size_t number);  // of those joined
   String NameAt(size_t number) const;
   std::string_view TextAt(size_t number) const {
-    return {_fScratch.data() + ends_[number].position, _fScratch.data() + ends_[number + 1].position};
+    return {joined_text_.data() + ends_[number].position, joined_text_.data() + ends_[number + 1].position};
   }
 
   const uint8_t *begin_ = nullptr, *next_ = nullptr, *end_ = nullptr;
   py::Ref<CPerFileTokens> _fToks;
   size_t text_allowed_ = 0;
   std::vector<uint16_t> references_;  // see FindReferences
-  std::vector<char> _fScratch;        // the texts last read, end to end
+  std::vector<char> joined_text_;     // the texts last read, end to end
   std::vector<TextEnd> ends_;         // the first is where they begin
   // Such as ":g7", by hash: a third of all values, and few.
   std::array<std::pair<uint64_t, InfoBytes>, 512> tiny_texts_;

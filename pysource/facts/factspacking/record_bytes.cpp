@@ -30,7 +30,7 @@ uint64_t PrefixOf(std::string_view name) {
 }  // namespace
 
 // The text waits in the cutter until something else is to be written.
-void CBlockFactsSerializer::_WriteStr(std::string_view text, CPerFileTokens& tokens) {
+void CBlockFactsSerializer::WriteStr(std::string_view text, CPerFileTokens& tokens) {
   if (!text.empty()) return cutter_.Add(text);
   WriteIntBehindTexts(2 * kEmptyTokenId + 1, tokens);
 }
@@ -41,7 +41,7 @@ void CBlockFactsSerializer::WriteIntBehindTexts(uint64_t value, CPerFileTokens& 
 }
 
 // Sorted, so that equal facts give equal bytes.
-[[gnu::flatten]] void CBlockFactsSerializer::_WriteStrDict(const RecordsByName& dict, CPerFileTokens& tokens) {
+[[gnu::flatten]] void CBlockFactsSerializer::WriteStrDict(const RecordsByName& dict, CPerFileTokens& tokens) {
   absl::FixedArray<Entry, 128> entries(dict.size());
   Py_ssize_t at = 0;
   for (Entry& entry : entries) {
@@ -52,17 +52,17 @@ void CBlockFactsSerializer::WriteIntBehindTexts(uint64_t value, CPerFileTokens& 
   for (Entry& entry : entries) entry.prefix = PrefixOf(GetUtf8PtrAndSize(entry.name));
   std::sort(entries.begin(), entries.end());
   for (const Entry& entry : entries) {
-    _WriteStr(GetUtf8PtrAndSize(entry.name), tokens);
-    _WriteStr(GetUtf8PtrAndSize(entry.records), tokens);
+    WriteStr(GetUtf8PtrAndSize(entry.name), tokens);
+    WriteStr(GetUtf8PtrAndSize(entry.records), tokens);
   }
 }
 
 InfoBytes CBlockFactsSerializer::WriteBlockFacts(CBlockFacts& info, CPerFileTokens& per_file_tokens) {
   per_file_tokens.Synchronize();
   Writing writing(*this);
-  _WriteStr(GetUtf8PtrAndSize(info.scope_ibytes.OrNone()), per_file_tokens);
+  WriteStr(GetUtf8PtrAndSize(info.scope_ibytes.OrNone()), per_file_tokens);
   for (const RecordsByName* names : {&info.type_equivs, &info._domains, &info.inst_type_equivs, &info._inst_domains})
-    _WriteStrDict(*names, per_file_tokens);
+    WriteStrDict(*names, per_file_tokens);
   WriteIntBehindTexts(info.does_not_exist, per_file_tokens);
   return InfoBytes(fWriteBuffer->View());
 }

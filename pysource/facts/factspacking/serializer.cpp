@@ -43,7 +43,7 @@ CBlockFactsSerializer::CBlockFactsSerializer()
       py::RaiseExpected("bytes", bytes.get());
 }
 
-void CBlockFactsSerializer::_ResetWriteState() {
+void CBlockFactsSerializer::ResetWriteState() {
   fWriteBuffer->Reset();
   fHeadBuffer->Reset();
   cutter_.Reset();

@@ -81,13 +81,13 @@ class CBlockFactsSerializer final : public py::Instance {
   // The buffers are empty when it begins and when it ends, however that is.
   struct Writing {
     CBlockFactsSerializer& serializer;
-    explicit Writing(CBlockFactsSerializer& s) : serializer(s) { serializer._ResetWriteState(); }
-    ~Writing() { serializer._ResetWriteState(); }
+    explicit Writing(CBlockFactsSerializer& s) : serializer(s) { serializer.ResetWriteState(); }
+    ~Writing() { serializer.ResetWriteState(); }
   };
 
-  void _ResetWriteState();
-  void _WriteStr(std::string_view text, CPerFileTokens& tokens);
-  void _WriteStrDict(const RecordsByName& dict, CPerFileTokens& tokens);
+  void ResetWriteState();
+  void WriteStr(std::string_view text, CPerFileTokens& tokens);
+  void WriteStrDict(const RecordsByName& dict, CPerFileTokens& tokens);
   void WriteIntBehindTexts(uint64_t value, CPerFileTokens& tokens);
   void WriteStr(std::string_view text);
   size_t GetTokenIndex(std::string_view token);

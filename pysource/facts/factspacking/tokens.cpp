@@ -23,7 +23,7 @@ void CPerFileTokens::ForgetOwn() {
   by_id_.erase(by_id_.begin() + kStaticTokenCount, by_id_.end());
   MakeIndex(by_id_.size());
   text_size_ = 0;
-  _fTokenList = {};
+  token_list_ = {};
 }
 
 void CPerFileTokens::MakeIndex(size_t expected_count) {
@@ -74,9 +74,9 @@ CPerFileTokens::Ids CPerFileTokens::Dictionary() {
 
 py::ListOf<InfoBytes> CPerFileTokens::TokenList() {
   Synchronize();
-  if (size_t(_fTokenList.size()) != by_id_.size()) {
-    _fTokenList = py::ListOf<InfoBytes>::New();
-    for (Token& token : by_id_) _fTokenList.Append(token.Bytes());
+  if (size_t(token_list_.size()) != by_id_.size()) {
+    token_list_ = py::ListOf<InfoBytes>::New();
+    for (Token& token : by_id_) token_list_.Append(token.Bytes());
   }
-  return _fTokenList;
+  return token_list_;
 }

@@ -68,7 +68,7 @@ class CPerFileTokens final : public py::Instance {
   uint64_t seed_ = absl::HashOf(this);
   size_t text_size_ = 0;
   Ids fTokens;
-  py::ListOf<InfoBytes> _fTokenList;
+  py::ListOf<InfoBytes> token_list_;
 };
 
 inline uint32_t& CPerFileTokens::SlotOf(ShortText key, auto is_it) {
