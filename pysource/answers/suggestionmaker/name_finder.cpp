@@ -43,8 +43,7 @@ void CSingleScopeNameFinder::_MaybeAddSingleName(CBlockFacts& info, const String
     definedness->ProcessCurrentMatch(entries, name, own_loc, seen);
     if (kind != kSetKind && kind != kSetTypeHintKind) AddUnderKind(kind, name);
   }
-  if (definedness->_IsDefinedFromCompleteLoopData(name, records, info, /*pyi_loc=*/{}, seen, ctx) == own_loc)
-    fDefinedNames.Add(name);
+  if (definedness->WhereDefined(name, records, info, /*pyi_loc=*/{}, seen, ctx) == own_loc) fDefinedNames.Add(name);
 }
 
 void CSingleScopeNameFinder::AddUnderKind(unsigned char kind, const String& name) {

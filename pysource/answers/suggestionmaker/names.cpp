@@ -125,8 +125,7 @@ std::optional<OfferedName> CSuggestionMaker::Examine(const RecordView& view, con
     if (seen.nonlocal_seen) return {};
     if (Location& first = seen.last_was_set_in_pyi ? stub_loc : source_loc; !first) first = bound_in;
   }
-  Location counts_in =
-      _fIsDefinedSupport->_IsDefinedFromCompleteLoopData(name, records, *view.facts, stub_loc, seen, ctx);
+  Location counts_in = _fIsDefinedSupport->WhereDefined(name, records, *view.facts, stub_loc, seen, ctx);
   // What only a stub binds isn't there at run time; but a def with **kwargs takes the keywords that its stub names.
   if (!counts_in || (counts_in != own_loc && !_fInvocationKeywordArgsOnly)) return {};
   if (!source_loc && !stub_loc) return {};

@@ -111,7 +111,7 @@ class CDeduceCoreImpl final : public CDeduceCore {
   // ---- properties.cpp
   bool IsSingleResolvedProperty(const Answer& single, CInferContext& ctx);
   bool _AddResolvedsForProperty(Answers& resolved, const Answer& single, CInferContext& ctx) override;
-  Answers _ResolvePropertyOfBase(const Answer& setter_or_deleter, CInferContext& ctx);
+  Answers ResolvePropertyOfBase(const Answer& setter_or_deleter, CInferContext& ctx);
   // The values of an instance's attribute, with what the __get__ of each gives in its place.
   Result ReadDescriptors(const Term& attribute, const Result& values, CInferContext& ctx);
 

@@ -250,7 +250,7 @@ void CDeduceCoreImpl::_AddResolvedsForDefInfoBytes(Answers& resolved, const Answ
                                                    CScope* before_scope, CInferContext& ctx) {
   if (!as_attrib) return void(resolved.Add(def));
   PropertyPart part = PropertyPartOf(def, ctx);
-  if (part == PropertyPart::kSetterOrDeleter) return void(resolved.Add(_ResolvePropertyOfBase(def, ctx)));
+  if (part == PropertyPart::kSetterOrDeleter) return void(resolved.Add(ResolvePropertyOfBase(def, ctx)));
   // A getter is bound too: its hint may say Self.
   Answer bound = def->IsUnboundMethod() && before_scope ? Callables().MakeBoundMethod(def, *before_scope, ctx) : def;
   if (part == PropertyPart::kGetter) resolved.Add(_ResolveCall({ResolveResult({bound})}, "()", ctx)->resolved);

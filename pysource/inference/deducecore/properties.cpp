@@ -277,7 +277,7 @@ CDeduceCoreImpl::PropertyPart CDeduceCoreImpl::PropertyPartOf(const Answer& def,
 }
 
 // @Base.size.setter in a subclass adds to the property there.
-Answers CDeduceCoreImpl::_ResolvePropertyOfBase(const Answer& setter_or_deleter, CInferContext& ctx) {
+Answers CDeduceCoreImpl::ResolvePropertyOfBase(const Answer& setter_or_deleter, CInferContext& ctx) {
   Answers values;
   for (std::string_view decorator : SplitDecorators(SplitDefRecord(setter_or_deleter->Text()).decorators)) {
     std::string_view property = decorator.substr(0, decorator.rfind('.'));

@@ -26,7 +26,7 @@ Location CIsDefinedSupport::_IsDefinedInBytes(const Term& fully_scoped, const In
     if (seen.nonlocal_seen && flags.local_only) return {};
     if (!pyi_loc && loc != scope.loc) pyi_loc = std::move(loc);
   }
-  return _IsDefinedFromCompleteLoopData(name, compound_ibytes, info, pyi_loc, seen, ctx);
+  return WhereDefined(name, compound_ibytes, info, pyi_loc, seen, ctx);
 }
 
 Location CIsDefinedSupport::ProcessCurrentMatch(CInfoBytesIter& matching_iter, const String& name,
@@ -70,9 +70,8 @@ Location CIsDefinedSupport::ProcessBinding(const Location& loc, bool is_hint, co
   return loc;
 }
 
-Location CIsDefinedSupport::_IsDefinedFromCompleteLoopData(const String& name, const InfoBytes& compound_ibytes,
-                                                           CBlockFacts& info, const Location& pyi_loc,
-                                                           const tIsDefinedLoopData& seen, CInferContext& ctx) {
+Location CIsDefinedSupport::WhereDefined(const String& name, const InfoBytes& compound_ibytes, CBlockFacts& info,
+                                         const Location& pyi_loc, const tIsDefinedLoopData& seen, CInferContext& ctx) {
   if (seen.set_seen || seen.hint_set_seen) return PrimaryScope(info).loc;
   if (!seen.set_seen_in_pyi && !seen.hint_set_seen_in_pyi) return {};
   return ExistsAtRunTime(name, compound_ibytes, info, pyi_loc, seen, ctx) ? PrimaryScope(info).loc : pyi_loc;
@@ -82,10 +81,10 @@ Location CIsDefinedSupport::_IsDefinedFromCompleteLoopData(const String& name, c
 bool CIsDefinedSupport::ExistsAtRunTime(const String& name, const InfoBytes& compound_ibytes, CBlockFacts& info,
                                         const Location& pyi_loc, const tIsDefinedLoopData& seen, CInferContext& ctx) {
   CScope& scope = PrimaryScope(info);
-  auto is_exported = [&] { return _ModuleAllNames(pyi_loc, info, ctx).Contains(name); };
+  auto is_exported = [&] { return NamesInAll(pyi_loc, info, ctx).Contains(name); };
   if (seen.import_seen) return (seen.import_as_seen && seen.import_name_matches) || is_exported();  // "import a as a"
   if (seen.arg_seen) return false;
   if (scope.IsTopLevelModule() && IsSemiPrivateName(name)) return is_exported();
-  if (_IsTypeCheckOnly(compound_ibytes, pyi_loc, ctx)) return false;
+  if (IsTypeCheckOnly(compound_ibytes, pyi_loc, ctx)) return false;
   return !(scope.IsTopLevelModule() && name == "ellipsis" && Places().IsBuiltinLoc(scope.loc));
 }

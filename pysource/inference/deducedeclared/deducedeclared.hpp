@@ -64,8 +64,8 @@ class CIsDefinedSupport : public py::Instance {
   const py::Ref<CKindFilter>& _GetInfoFilter(const tIsDefinedFlags& flags, bool include_completion_kinds) const;
   Location ProcessCurrentMatch(CInfoBytesIter& matching_iter, const String& name, const Location& primary_loc,
                                tIsDefinedLoopData& seen);  // where the record binds the name, if it does
-  Location _IsDefinedFromCompleteLoopData(const String& name, const InfoBytes& compound_ibytes, CBlockFacts& info,
-                                          const Location& pyi_loc, const tIsDefinedLoopData& seen, CInferContext& ctx);
+  Location WhereDefined(const String& name, const InfoBytes& compound_ibytes, CBlockFacts& info,
+                        const Location& pyi_loc, const tIsDefinedLoopData& seen, CInferContext& ctx);
 
   // Whether the name is annotated ClassVar[...].
   bool HasClassVarHint(const InfoBytes& compound_ibytes, const py::Ref<CScope>& default_scope,
@@ -74,11 +74,11 @@ class CIsDefinedSupport : public py::Instance {
  private:
   CDeduceCore& Engine() const { return _fEngine.For("ResolveToResult"); }
   CPlaceStash& Places() const { return _fLocCache.For("IsPyiLocation"); }
-  static size_t _GetInfoFilterIndex(const tIsDefinedFlags& flags, bool include_completion_kinds);
-  static py::Ref<CKindFilter> _BuildInfoFilter(const tIsDefinedFlags& flags, bool include_completion_kinds);
+  static size_t InfoFilterIndex(const tIsDefinedFlags& flags, bool include_completion_kinds);
+  static py::Ref<CKindFilter> BuildInfoFilter(const tIsDefinedFlags& flags, bool include_completion_kinds);
   Location ProcessBinding(const Location& loc, bool is_hint, const Location& primary_loc, tIsDefinedLoopData& seen);
   bool ExistsAtRunTime(const String& name, const InfoBytes& compound_ibytes, CBlockFacts& info, const Location& pyi_loc,
                        const tIsDefinedLoopData& seen, CInferContext& ctx);
-  bool _IsTypeCheckOnly(const InfoBytes& compound_ibytes, const Location& pyi_loc, CInferContext& ctx);
-  py::SetOf<String> _ModuleAllNames(const Location& pyi_loc, CBlockFacts& info, CInferContext& ctx);
+  bool IsTypeCheckOnly(const InfoBytes& compound_ibytes, const Location& pyi_loc, CInferContext& ctx);
+  py::SetOf<String> NamesInAll(const Location& pyi_loc, CBlockFacts& info, CInferContext& ctx);
 };

@@ -18,21 +18,21 @@ void CIsDefinedSupport::Init(py::Ref<CDeduceCore> engine, py::Ref<CPlaceStash> l
                              .local_only = bool(i & kLocalOnly),
                              .include_names = bool(i & kNames),
                              .include_type_params = bool(i & kTypeParams)};
-    if (!_fInfoFilterList[i]) _fInfoFilterList[i] = _BuildInfoFilter(flags, i & kCompletionKinds);  // walks borrow it
+    if (!_fInfoFilterList[i]) _fInfoFilterList[i] = BuildInfoFilter(flags, i & kCompletionKinds);  // walks borrow it
   }
 }
 
-size_t CIsDefinedSupport::_GetInfoFilterIndex(const tIsDefinedFlags& flags, bool include_completion_kinds) {
+size_t CIsDefinedSupport::InfoFilterIndex(const tIsDefinedFlags& flags, bool include_completion_kinds) {
   return flags.include_names * kNames + flags.include_type_params * kTypeParams + flags.include_used * kUsed +
          flags.local_only * kLocalOnly + include_completion_kinds * kCompletionKinds;
 }
 
 const py::Ref<CKindFilter>& CIsDefinedSupport::_GetInfoFilter(const tIsDefinedFlags& flags,
                                                               bool include_completion_kinds) const {
-  return _fInfoFilterList[_GetInfoFilterIndex(flags, include_completion_kinds)];
+  return _fInfoFilterList[InfoFilterIndex(flags, include_completion_kinds)];
 }
 
-py::Ref<CKindFilter> CIsDefinedSupport::_BuildInfoFilter(const tIsDefinedFlags& flags, bool include_completion_kinds) {
+py::Ref<CKindFilter> CIsDefinedSupport::BuildInfoFilter(const tIsDefinedFlags& flags, bool include_completion_kinds) {
   std::vector<PyObject*> prefixes;
   auto add = [&](const auto&... prefix) { (prefixes.push_back(prefix.get()), ...); };
   if (flags.include_names)

@@ -8,7 +8,7 @@
 
 py::Variable _kTypeHintOnly;
 
-py::SetOf<String> CIsDefinedSupport::_ModuleAllNames(const Location& pyi_loc, CBlockFacts& info, CInferContext& ctx) {
+py::SetOf<String> CIsDefinedSupport::NamesInAll(const Location& pyi_loc, CBlockFacts& info, CInferContext& ctx) {
   if (!info.key->for_scope->IsTopLevelModule()) return {};
   if (py::SetOf<String> known = _fAllNamesForTypeshedLoc.Get(pyi_loc)) return known;
   py::SetOf<String> names = Engine()._GetAllValueForLoc(pyi_loc, &info, ctx);
@@ -17,8 +17,7 @@ py::SetOf<String> CIsDefinedSupport::_ModuleAllNames(const Location& pyi_loc, CB
   return names;
 }
 
-bool CIsDefinedSupport::_IsTypeCheckOnly(const InfoBytes& compound_ibytes, const Location& pyi_loc,
-                                         CInferContext& ctx) {
+bool CIsDefinedSupport::IsTypeCheckOnly(const InfoBytes& compound_ibytes, const Location& pyi_loc, CInferContext& ctx) {
   const _CPackedOps& ops = PackedOps();
   if (!ops.HasDecorator(compound_ibytes)) return false;
   if (!pyi_loc || Places().IsTypeshedPyi(pyi_loc))  // nowhere to resolve it, or known to write it plainly

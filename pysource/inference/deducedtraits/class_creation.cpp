@@ -40,8 +40,8 @@ void _CDetailsStoreImpl::_InitializeClassDetails(CClassDetails& details, const p
   InitializeTypeVars(details, scope, all_singles, ctx);
   details._SetImmediateBaseClassList(py::ListOf<BasePair>::Of(_FindImmediateBaseList(details, all_singles, ctx)));
   details._SetAllBaseDetailsList(py::ListOf<Details>::Of(_FindAllBasesFromDetails(details, ctx)));
-  details.fDerivesFromEnum = _IsEnumSubClass(details);
-  details.fDerivesFromNamedTuple = IsNamedTupleSubClass(details);
+  details.derives_from_enum = _IsEnumSubClass(details);
+  details.derives_from_named_tuple = IsNamedTupleSubClass(details);
 }
 
 // A specialization doesn't read the files again, unless the generic class can't be had, as when time has run out.

@@ -14,7 +14,7 @@ void CClassDetails::Init(py::Ref<CScope> defined_scope, Answer primary_single, D
   CDeducedTraits::Init(std::move(defined_scope), std::move(primary_single), std::move(parent_details),
                        std::move(details_store));
   fIsTypingGenericName = fIsSubscriptable = fIsProtocol = fIsTypedDict = false;
-  fDerivesFromEnum = fDerivesFromNamedTuple = false;
+  derives_from_enum = derives_from_named_tuple = false;
   fAllBasesResolved = true;
   fImmediateBaseList = py::ListOf<BasePair>::New();
   fAllBaseDetailsList = py::ListOf<Details>::New();
@@ -95,11 +95,11 @@ MemberNames CClassDetails::CachedNames(const String& which, MemberNames (CClassD
 }
 
 MemberNames CClassDetails::GetAllMemberNames(CInferContext& ctx) {
-  return CachedNames(String::Constant<"all-members">(), &CClassDetails::_ComputeAllMemberNames, ctx);
+  return CachedNames(String::Constant<"all-members">(), &CClassDetails::ComputeAllMemberNames, ctx);
 }
 
 MemberNames CClassDetails::GetProtocolDeclaredNames(CInferContext& ctx) {
-  return CachedNames(String::Constant<"proto-names">(), &CClassDetails::_ComputeProtocolDeclaredNames, ctx);
+  return CachedNames(String::Constant<"proto-names">(), &CClassDetails::ComputeProtocolDeclaredNames, ctx);
 }
 
 std::optional<bool> CClassDetails::ProvidesMemberNames(const MemberNames& names, CInferContext& ctx) {
@@ -110,16 +110,16 @@ std::optional<bool> CClassDetails::ProvidesMemberNames(const MemberNames& names,
   return true;
 }
 
-MemberNames CClassDetails::_ComputeAllMemberNames(CInferContext& ctx) {
+MemberNames CClassDetails::ComputeAllMemberNames(CInferContext& ctx) {
   py::Ref<CScope> cls = DefinedScope().Unspecialized();
   Answer instance = Store().Engine()._SingleResolvedInfo(Utf8Concat({kInstancePrefix, cls->name.view()}), *cls);
-  return _GetMemberNamesFromCompletions(instance, false, ctx);
+  return GetMemberNamesFromCompletions(instance, false, ctx);
 }
 
-MemberNames CClassDetails::_ComputeProtocolDeclaredNames(CInferContext& ctx) {
+MemberNames CClassDetails::ComputeProtocolDeclaredNames(CInferContext& ctx) {
   std::optional<std::vector<String>> required;
   auto add_body_of = [&](const CClassDetails& protocol) {
-    MemberNames names = _GetMemberNamesFromCompletions(Answer(&protocol.PrimarySingle()), true, ctx);
+    MemberNames names = GetMemberNamesFromCompletions(Answer(&protocol.PrimarySingle()), true, ctx);
     if (names && !required) required.emplace();
     for (const String& name : names)
       if (std::ranges::count(kNonStructuralMemberNames, name.view()) == 0) required->push_back(name);
@@ -132,7 +132,7 @@ MemberNames CClassDetails::_ComputeProtocolDeclaredNames(CInferContext& ctx) {
 }
 
 // What completion offers behind the single and a dot. The builder lies on a later floor.
-MemberNames CClassDetails::_GetMemberNamesFromCompletions(const Answer& single, bool leaf_only, CInferContext& ctx) {
+MemberNames CClassDetails::GetMemberNamesFromCompletions(const Answer& single, bool leaf_only, CInferContext& ctx) {
   py::Object names =
       py::Ask<"_MemberNames">(py::Import("pysource.suggestionmaker"), &Store().Engine(), single, leaf_only, &ctx);
   if (ctx.OutOfTime()) return {};
@@ -164,7 +164,7 @@ void CSpecialFormDetails::Init(py::Ref<CScope> defined_scope, Answer primary_sin
   fIsTypedDict = fSpecialFormName == "TypedDict";
   fBoolConstantData = fNonBoolConstantData = {};
   fTypeOfDetailsList = {};
-  _fValuesInOrder = {};
+  values_in_order_ = {};
 }
 
 void CSpecialFormDetails::_SetConstantDataAndTypes(const LiteralValues& value_list,
@@ -183,7 +183,7 @@ void CSpecialFormDetails::_SetConstantDataAndTypes(const LiteralValues& value_li
   py::SetOf<py::Object> bools = gather(true), others = gather(false);
   fBoolConstantData = std::move(bools);
   fNonBoolConstantData = std::move(others);
-  _fValuesInOrder = std::move(in_order);
+  values_in_order_ = std::move(in_order);
   fTypeOfDetailsList = typeof_details_list;
 }
 
@@ -200,6 +200,6 @@ bool CSpecialFormDetails::ContainsLiteralValueFromTypeOfValue(const Details& typ
 
 LiteralValues CSpecialFormDetails::GetAllConstantData() {
   LiteralValues values;
-  for (const py::Object& value : _fValuesInOrder) values.push_back(value);
+  for (const py::Object& value : values_in_order_) values.push_back(value);
   return values;
 }

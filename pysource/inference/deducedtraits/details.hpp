@@ -115,8 +115,8 @@ class CClassDetails : public CDeducedTraits {
   bool fIsProtocol = false;  // not inherited
   bool fIsTypedDict = false;
   bool fAllBasesResolved = true;
-  bool fDerivesFromEnum = false;  // these two are asked for at every attribute and subscript
-  bool fDerivesFromNamedTuple = false;
+  bool derives_from_enum = false;  // these two are asked for at every attribute and subscript
+  bool derives_from_named_tuple = false;
   py::ListOf<BasePair> fImmediateBaseList;
   py::ListOf<Details> fAllBaseDetailsList;  // each after all that derive from it; a base may be a def
 
@@ -144,9 +144,9 @@ class CClassDetails : public CDeducedTraits {
   py::Ref<CClassDetails> FindInHierarchy(const Scopes& wanted, bool no_subscript_match);
   MemberNames CachedNames(const String& which, MemberNames (CClassDetails::*compute)(CInferContext&),
                           CInferContext& ctx);
-  MemberNames _ComputeProtocolDeclaredNames(CInferContext& ctx);
-  MemberNames _ComputeAllMemberNames(CInferContext& ctx);
-  MemberNames _GetMemberNamesFromCompletions(const Answer& single, bool leaf_only, CInferContext& ctx);
+  MemberNames ComputeProtocolDeclaredNames(CInferContext& ctx);
+  MemberNames ComputeAllMemberNames(CInferContext& ctx);
+  MemberNames GetMemberNamesFromCompletions(const Answer& single, bool leaf_only, CInferContext& ctx);
 };
 
 // A value of a Literal: a constant itself, or the term of an enum's member.
@@ -159,7 +159,7 @@ class CSpecialFormDetails : public CClassDetails {
   py::SetOf<py::Object> fBoolConstantData, fNonBoolConstantData;
   py::ListOf<Details> fTypeOfDetailsList;  // the classes of the values
 
-  PY_COLLECTED(CClassDetails, fBoolConstantData, fNonBoolConstantData, fTypeOfDetailsList, _fValuesInOrder)
+  PY_COLLECTED(CClassDetails, fBoolConstantData, fNonBoolConstantData, fTypeOfDetailsList, values_in_order_)
 
   void Init(py::Ref<CScope> defined_scope, Answer primary_single, Details parent_details,
             py::Ref<_CDetailsStoreImpl> details_store);
@@ -174,7 +174,7 @@ class CSpecialFormDetails : public CClassDetails {
   struct FromPython;
 
  private:
-  py::ListOf<py::Object> _fValuesInOrder;
+  py::ListOf<py::Object> values_in_order_;
 };
 
 inline constexpr Py_ssize_t kIsMethodFlag = 1, kIsClassMethodFlag = 2, kIsStaticMethodFlag = 4,

@@ -86,13 +86,13 @@ DetailsSet _CDetailsStoreImpl::GetDetailsSet(const Answers& resolved, CInferCont
 DetailsSet _CDetailsStoreImpl::GetHintDetailsSet(const Answers& resolved, CInferContext& ctx) {
   Scopes opened;
   DetailsSet flat;
-  _FlattenUnionDetails(GetDetailsSet(resolved, ctx), ctx, opened, {}, flat);
+  FlattenUnionDetails(GetDetailsSet(resolved, ctx), ctx, opened, {}, flat);
   return flat;
 }
 
 // A union or alias that has no members, or was opened before, stands for itself.
-void _CDetailsStoreImpl::_FlattenUnionDetails(const DetailsSet& members, CInferContext& ctx, Scopes& opened,
-                                              const Scopes& around, DetailsSet& flat) {
+void _CDetailsStoreImpl::FlattenUnionDetails(const DetailsSet& members, CInferContext& ctx, Scopes& opened,
+                                             const Scopes& around, DetailsSet& flat) {
   for (const Details& details : members) {
     auto form = DetailsAs<CSpecialFormDetails>(details);
     auto alias = DetailsAs<CTypeAliasDetails>(details);
@@ -112,7 +112,7 @@ void _CDetailsStoreImpl::_FlattenUnionDetails(const DetailsSet& members, CInferC
       continue;
     }
     Engine().OpenHints(inner, ctx);
-    _FlattenUnionDetails(GetDetailsSet(inner, ctx), ctx, opened, within, flat);
+    FlattenUnionDetails(GetDetailsSet(inner, ctx), ctx, opened, within, flat);
   }
 }
 

@@ -76,7 +76,7 @@ class _CDetailsStoreImpl : public CDetailsStore {
   py::Ref<CClassDetails> GetClassDetailsIfEnumSubClass(const auto& arg, CInferContext& ctx) {
     if (!HasEnums()) return {};
     py::Ref<CClassDetails> details = GetClassDetails(arg, ctx);
-    return details && details->fDerivesFromEnum ? details : nullptr;
+    return details && details->derives_from_enum ? details : nullptr;
   }
   bool HasEnums();  // the analysed version of Python has
   bool _IsEnumSubClass(const CClassDetails& cls_details);
@@ -111,8 +111,8 @@ class _CDetailsStoreImpl : public CDetailsStore {
   Details _CreateDetailsForScope(const py::Ref<CScope>& scope, CInferContext& ctx, char kind_hint);
   Details CreateByFacts(const py::Ref<CScope>& scope, CInferContext& ctx);
   Details CreateUnlessKnown(const py::Ref<CScope>& scope, const Definitions& all_singles, CInferContext& ctx);
-  void _FlattenUnionDetails(const DetailsSet& members, CInferContext& ctx, Scopes& opened, const Scopes& around,
-                            DetailsSet& flat);
+  void FlattenUnionDetails(const DetailsSet& members, CInferContext& ctx, Scopes& opened, const Scopes& around,
+                           DetailsSet& flat);
 
   // ---- classes (class_creation.cpp)
   py::Ref<CClassDetails> _CreateClassDetails(const py::Ref<CScope>& scope, const Definitions& all_singles,
@@ -153,7 +153,7 @@ class _CDetailsStoreImpl : public CDetailsStore {
   String SpecializeBase(CClassDetails& cls, CScope& scope, const Location& resolved_in, const String& text,
                         CInferContext& ctx);
   Answers NamedByBase(Term base, CScope* derived, CInferContext& sub, CInferContext& ctx);
-  Details _FindSingleImmediateBase(const Term& base, CInferContext& ctx, CScope* derived = nullptr);
+  Details FindSingleImmediateBase(const Term& base, CInferContext& ctx, CScope* derived = nullptr);
   Details ResolveObjectClass(CInferContext& ctx);
 
   // ---- all bases (hierarchy.cpp)

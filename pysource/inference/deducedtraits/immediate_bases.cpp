@@ -117,7 +117,7 @@ BasePair _CDetailsStoreImpl::ResolveBase(CClassDetails& cls, const Location& loc
   bool is_protocol = written.starts_with("Protocol") && Places().IsTypingPyiLoc(loc);
   Location resolved_in = is_protocol ? Places().GetTypingLoc() : loc;
   String text = SpecializeBase(cls, *parent->ReplaceLoc(loc), resolved_in, written, ctx);
-  Details base = _FindSingleImmediateBase(parent->ReplaceLoc(resolved_in)->ExprIn(text), ctx, &cls.DefinedScope());
+  Details base = FindSingleImmediateBase(parent->ReplaceLoc(resolved_in)->ExprIn(text), ctx, &cls.DefinedScope());
   return {std::move(text), std::move(base)};
 }
 
@@ -167,7 +167,7 @@ Answers _CDetailsStoreImpl::NamedByBase(Term base, CScope* derived, CInferContex
   }
 }
 
-Details _CDetailsStoreImpl::_FindSingleImmediateBase(const Term& base, CInferContext& ctx, CScope* derived) {
+Details _CDetailsStoreImpl::FindSingleImmediateBase(const Term& base, CInferContext& ctx, CScope* derived) {
   if (unfinished_.size() > kMaxUnfinishedClasses) return {};
   SubContext sub(ctx, SubContext::kIsolated);
   Answers singles = NamedByBase(base, derived, sub, ctx);
@@ -185,5 +185,5 @@ Details _CDetailsStoreImpl::_FindSingleImmediateBase(const Term& base, CInferCon
 
 Details _CDetailsStoreImpl::ResolveObjectClass(CInferContext& ctx) {
   py::Ref<CScope> builtins = Places().GetBuiltinScope();
-  return builtins ? _FindSingleImmediateBase(builtins->ExprIn(String::Constant<"object">()), ctx) : Details();
+  return builtins ? FindSingleImmediateBase(builtins->ExprIn(String::Constant<"object">()), ctx) : Details();
 }

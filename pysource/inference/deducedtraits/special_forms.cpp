@@ -126,7 +126,7 @@ _CDetailsStoreImpl::BaseList _CDetailsStoreImpl::_FindEffectiveNewTypeBaseList(C
   if (details.fSpecialFormName != "NewType") return {};
   Terms arguments = details.DefinedScope().LeafSubTermList();  // its name, and its base
   if (arguments.size() < 2 || arguments[1]->name.empty()) return {};
-  return OnlyBase(DetailsAs<CClassDetails>(_FindSingleImmediateBase(arguments[1], ctx)));
+  return OnlyBase(DetailsAs<CClassDetails>(FindSingleImmediateBase(arguments[1], ctx)));
 }
 
 _CDetailsStoreImpl::BaseList _CDetailsStoreImpl::_FindEffectiveTypedDictBaseList(CSpecialFormDetails& details,

@@ -68,7 +68,7 @@ py::Object CContextAwareCache::FindCachedResult(const py::Object& key, CInferCon
 
 // What is left unfinished for lack of time is kept only if it had a good share of the time to itself: then the next
 // asker would get no further.
-bool CContextAwareCache::_DontStoreIncomplete(const CInferContext& ctx) {
+bool CContextAwareCache::IsTooIncompleteToStore(const CInferContext& ctx) {
   if (!ctx.fIncomplete && !ctx.abandoned) return false;
   if (ctx.abandoned && ctx.QuestionHasWaited()) return true;
   Reason reason = ReasonOf(ctx);
@@ -78,19 +78,19 @@ bool CContextAwareCache::_DontStoreIncomplete(const CInferContext& ctx) {
 
 void CContextAwareCache::StoreCachedResult(const py::Object& key, const py::Object& result, CInferContext& sub_ctx,
                                            bool ignore_scopes_seen) {
-  if (_DontStoreIncomplete(sub_ctx)) return Entries().RemoveFromCache(key);
+  if (IsTooIncompleteToStore(sub_ctx)) return Entries().RemoveFromCache(key);
   const bool may_hold_stumps = sub_ctx.fDontScan && IsTangled(sub_ctx.ScopesSeen());
   Circumstances circumstances{ReasonOf(sub_ctx), {}, may_hold_stumps ? 0 : RoomOf(sub_ctx.fParentCtx.native())};
   ScopeSet scopes;
   if (!ignore_scopes_seen) {
-    circumstances.imports = _InternImports(sub_ctx.ResolvedImports());
+    circumstances.imports = InternImports(sub_ctx.ResolvedImports());
     scopes = sub_ctx.ScopesSeen();
   }
   Entries().AddToCache(key, result, std::move(scopes), std::move(circumstances));
 }
 
 bool CContextAwareCache::UpdateCachedResult(const py::Object& key, const py::Object& result, CInferContext& sub_ctx) {
-  if (_DontStoreIncomplete(sub_ctx) || ReasonOf(sub_ctx) == CInferContext::kTooManyTerms) return false;
+  if (IsTooIncompleteToStore(sub_ctx) || ReasonOf(sub_ctx) == CInferContext::kTooManyTerms) return false;
   const CScopeDependantCache::Entry* entry = Entries().LookupInCache(key);
   if (!entry || !entry->circumstances || entry->value.get() != result.get()) return false;
 
@@ -99,12 +99,12 @@ bool CContextAwareCache::UpdateCachedResult(const py::Object& key, const py::Obj
   if (!circumstances.reason) circumstances.reason = ReasonOf(sub_ctx);
   scopes.Add(sub_ctx.ScopesSeen());
   circumstances.imports.Add(sub_ctx.ResolvedImports());
-  circumstances.imports = _InternImports(circumstances.imports);
+  circumstances.imports = InternImports(circumstances.imports);
   Entries().AddToCache(key, result, std::move(scopes), std::move(circumstances));
   return true;
 }
 
-ImportSet CContextAwareCache::_InternImports(const ImportSet& imports) {
+ImportSet CContextAwareCache::InternImports(const ImportSet& imports) {
   if (imports.empty()) return {};
   if (std::ssize(_fInternedImports) > py::As<Py_ssize_t>(DeduceFrameGlobal(py::Name<"kMaxInternedImports">())))
     std::exchange(_fInternedImports, {});

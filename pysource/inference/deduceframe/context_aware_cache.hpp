@@ -40,6 +40,6 @@ class CContextAwareCache : public CDestroyable {
   absl::flat_hash_set<ImportSet> _fInternedImports;
 
   CScopeDependantCache& Entries() const;
-  ImportSet _InternImports(const ImportSet& imports);
-  static bool _DontStoreIncomplete(const CInferContext& ctx);
+  ImportSet InternImports(const ImportSet& imports);
+  static bool IsTooIncompleteToStore(const CInferContext& ctx);
 };

@@ -56,9 +56,9 @@ class CTypingGenericSupport : public CDestroyable {
   SpecialForm SpecialFormOf(const Location& loc, std::string_view name);
   virtual bool IsSpecialForm(const Answer& single) { return SpecialFormOf(single) != SpecialForm::kNone; }
   virtual bool IsSpecialForm(CScope& scope) { return IsSpecialFormName(scope); }
-  virtual bool IsSpecialForm(const Location& loc, std::string_view name) { return _IsSpecialFormLocName(loc, name); }
-  bool IsSpecialFormName(const CScope& scope) { return _IsSpecialFormLocName(scope.loc, scope.name); }
-  bool _IsSpecialFormLocName(const Location& loc, std::string_view name) {
+  virtual bool IsSpecialForm(const Location& loc, std::string_view name) { return NamesSpecialForm(loc, name); }
+  bool IsSpecialFormName(const CScope& scope) { return NamesSpecialForm(scope.loc, scope.name); }
+  bool NamesSpecialForm(const Location& loc, std::string_view name) {
     return SpecialFormOf(loc, name) != SpecialForm::kNone;
   }
 

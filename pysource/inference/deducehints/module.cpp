@@ -17,7 +17,7 @@ namespace {
 String IsSpecialFormReturnsName(Support& support, PyObject* arg0, PyObject* arg1) {
   bool is_alone = arg1 == Py_None;
   auto if_special = [&](const Location& loc, const String& name) {
-    return support._IsSpecialFormLocName(loc, name) ? name : String();
+    return support.NamesSpecialForm(loc, name) ? name : String();
   };
   if (auto* term = py::NativeOrNull<CFullyScopedName>(arg0))
     return is_alone && term->scope_name.empty() ? if_special(term->loc, term->name) : String();

@@ -49,7 +49,7 @@ py::Ref<CClassDetails> _CNamedTupleSupport::DerivedClassOf(const Answer& single,
   py::Ref<CScope> cls = single->GetClassScope();
   if (!cls || Places().IsBuiltinLoc(cls->loc)) return {};  // each tuple[...] would need details, and all its bases
   py::Ref<CClassDetails> details = Engine().Details().GetClassDetails(cls, ctx);
-  return details && details->fDerivesFromNamedTuple ? details : nullptr;
+  return details && details->derives_from_named_tuple ? details : nullptr;
 }
 
 NamedTupleDefn _CNamedTupleSupport::_GetDefnFromSubclass(const Answer& single, CInferContext& ctx) {
