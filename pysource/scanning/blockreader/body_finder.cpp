@@ -70,34 +70,34 @@ void _CScopeBodyFinder::Init(Logicals logical_list, int32_t scope_def_i, bool to
     scope_def_i = -1;
   }
   _fLogicalList = std::move(logical_list);
-  _fScanPos = scope_def_i + 1;
-  _fScopeStack = py::ListOf<ScopeStackItem>::New();
+  scan_pos_ = scope_def_i + 1;
+  scope_stack = py::ListOf<ScopeStackItem>::New();
   fCompletedScopeList = py::ListOf<ScopeStackItem>::New();
-  _fPendingCommentLogicals = Logicals::New();
-  _fIgnoreSubScopes = top_scope_only;
-  _fIgnoredIndent = kNoLevel;
-  _fScopeStack.Append(_NewStackItemForScopeDef({}, scope_def, scope_def_i));
+  pending_comments_ = Logicals::New();
+  ignore_sub_scopes_ = top_scope_only;
+  ignored_indent_ = kNoLevel;
+  scope_stack.Append(_NewStackItemForScopeDef({}, scope_def, scope_def_i));
 }
 
 void _CScopeBodyFinder::_destroy_impl() {
-  for (ScopeStackItem item : std::exchange(_fScopeStack, py::ListOf<ScopeStackItem>::New())) _DelStackItem(item);
+  for (ScopeStackItem item : std::exchange(scope_stack, py::ListOf<ScopeStackItem>::New())) _DelStackItem(item);
 }
 
 Logical _CScopeBodyFinder::ProcessNextLogical() {
-  if (_fScanPos >= py::Length(_fLogicalList.get())) {
+  if (scan_pos_ >= py::Length(_fLogicalList.get())) {
     _DiscardIgnoredComments();
-    while (!_fScopeStack.empty()) _CompleteScope();
+    while (!scope_stack.empty()) _CompleteScope();
   }
-  if (_fScopeStack.empty()) return {};
+  if (scope_stack.empty()) return {};
 
-  Logical logical = _fLogicalList[_fScanPos++];
+  Logical logical = _fLogicalList[scan_pos_++];
   if (IsCommentLogical(&logical.For("fType"))) {
-    _fPendingCommentLogicals.Append(logical);
+    pending_comments_.Append(logical);
     return logical;
   }
   ScopeStackItem current = _MaybeEndNestedScope(Innermost(), logical);
   if (!current) return {};
-  TakeComments(_fPendingCommentLogicals.size(), Skipping() ? nullptr : current.native());
+  TakeComments(pending_comments_.size(), Skipping() ? nullptr : current.native());
   if (!Skipping()) current->body.Append(logical);
   _MaybeStartNestedScope(std::move(current), logical);
   return logical;
@@ -118,9 +118,9 @@ Logicals _CScopeBodyFinder::PopCompletedScopeBody() {
 ScopeStackItem _CScopeBodyFinder::_MaybeEndNestedScope(ScopeStackItem current, Logical logical) {
   const int32_t level = logical.For("fIndentLevel").fIndentLevel;
   if (Skipping()) {
-    if (level > _fIgnoredIndent) return current;
+    if (level > ignored_indent_) return current;
     _DiscardIgnoredComments();
-    _fIgnoredIndent = kNoLevel;
+    ignored_indent_ = kNoLevel;
   }
   while (current.For("scope_def").scope_def && level <= current->scope_def->fIndentLevel)
     if (!(current = _CompleteScope())) break;
@@ -128,9 +128,9 @@ ScopeStackItem _CScopeBodyFinder::_MaybeEndNestedScope(ScopeStackItem current, L
 }
 
 ScopeStackItem _CScopeBodyFinder::_CompleteScope() {
-  ScopeStackItem item = PopLast(_fScopeStack);
+  ScopeStackItem item = PopLast(scope_stack);
   const Logical scope_def = item.For("scope_def").scope_def;
-  if (Py_ssize_t pending = _fPendingCommentLogicals.size())
+  if (Py_ssize_t pending = pending_comments_.size())
     TakeComments(scope_def ? _FindLastPendingCommentForIndent(scope_def->fIndentLevel) + 1 : pending, item.native());
   fCompletedScopeList.Append(std::move(item));
   return Innermost();
@@ -138,8 +138,8 @@ ScopeStackItem _CScopeBodyFinder::_CompleteScope() {
 
 void _CScopeBodyFinder::_MaybeStartNestedScope(ScopeStackItem current, Logical logical) {
   if (!IsScopeStartLogical(logical.For("fType"))) return;
-  if (!_fIgnoreSubScopes) _fScopeStack.Append(_NewStackItemForScopeDef(std::move(current), logical, _fScanPos - 1));
-  else if (!Skipping()) _fIgnoredIndent = logical->fIndentLevel;
+  if (!ignore_sub_scopes_) scope_stack.Append(_NewStackItemForScopeDef(std::move(current), logical, scan_pos_ - 1));
+  else if (!Skipping()) ignored_indent_ = logical->fIndentLevel;
 }
 
 ScopeStackItem _CScopeBodyFinder::_NewStackItemForScopeDef(ScopeStackItem, Logical logical, Py_ssize_t logical_i) {
@@ -153,13 +153,13 @@ ScopeStackItem _CScopeBodyFinder::_NewStackItemForScopeDef(ScopeStackItem, Logic
 }
 
 void _CScopeBodyFinder::_DiscardIgnoredComments() {
-  if (Skipping() && !_fPendingCommentLogicals.empty())
-    TakeComments(_FindLastPendingCommentForIndent(_fIgnoredIndent) + 1, nullptr);
+  if (Skipping() && !pending_comments_.empty())
+    TakeComments(_FindLastPendingCommentForIndent(ignored_indent_) + 1, nullptr);
 }
 
 Py_ssize_t _CScopeBodyFinder::_FindLastPendingCommentForIndent(Py_ssize_t split_level) {
-  Py_ssize_t i = _fPendingCommentLogicals.size() - 1;
-  while (i >= 0 && _fPendingCommentLogicals[i]->fIndentLevel <= split_level) --i;
+  Py_ssize_t i = pending_comments_.size() - 1;
+  while (i >= 0 && pending_comments_[i]->fIndentLevel <= split_level) --i;
   return i;
 }
 
@@ -171,10 +171,10 @@ Py_ssize_t _CScopeBodyFinder::_FindPriorScopeDefIndex(Py_ssize_t pos) {
 }
 
 ScopeStackItem _CScopeBodyFinder::Innermost() const {
-  return _fScopeStack.empty() ? ScopeStackItem() : _fScopeStack[_fScopeStack.size() - 1];
+  return scope_stack.empty() ? ScopeStackItem() : scope_stack[scope_stack.size() - 1];
 }
 
 void _CScopeBodyFinder::TakeComments(Py_ssize_t count, _CScopeStackItem* taker) {
-  for (Py_ssize_t i = 0; taker && i < count; ++i) taker->body.Append(_fPendingCommentLogicals[i]);
-  EraseFirst(_fPendingCommentLogicals, count);
+  for (Py_ssize_t i = 0; taker && i < count; ++i) taker->body.Append(pending_comments_[i]);
+  EraseFirst(pending_comments_, count);
 }

@@ -42,9 +42,9 @@ void _DelStackItem(ScopeStackItem item);
 class _CScopeBodyFinder : public CDestroyable {
  public:
   py::ListOf<ScopeStackItem> fCompletedScopeList;  // inner scopes before outer ones; the user takes them out
-  py::ListOf<ScopeStackItem> _fScopeStack;         // the open scopes, outermost first
+  py::ListOf<ScopeStackItem> scope_stack;          // the open scopes, outermost first
 
-  PY_COLLECTED(CDestroyable, fCompletedScopeList, _fScopeStack, _fLogicalList, _fPendingCommentLogicals)
+  PY_COLLECTED(CDestroyable, fCompletedScopeList, scope_stack, _fLogicalList, pending_comments_)
 
   // Begins with the scope that the line at scope_def_i defines, or with the module when there is no such line. With
   // top_scope_only the bodies nested in that one are skipped.
@@ -83,12 +83,12 @@ class _CScopeBodyFinder : public CDestroyable {
   static constexpr int32_t kNoLevel = -1;
 
   Logicals _fLogicalList;
-  Logicals _fPendingCommentLogicals;
-  Py_ssize_t _fScanPos = 0;
-  bool _fIgnoreSubScopes = false;
-  int32_t _fIgnoredIndent = kNoLevel;  // of the def or class whose body is being skipped
+  Logicals pending_comments_;
+  Py_ssize_t scan_pos_ = 0;
+  bool ignore_sub_scopes_ = false;
+  int32_t ignored_indent_ = kNoLevel;  // of the def or class whose body is being skipped
 
-  bool Skipping() const { return _fIgnoredIndent != kNoLevel; }
+  bool Skipping() const { return ignored_indent_ != kNoLevel; }
   ScopeStackItem Innermost() const;
   void TakeComments(Py_ssize_t count, _CScopeStackItem* taker);  // without one they are dropped
 };

@@ -30,7 +30,7 @@ auto CSingleScopeSecondaryScanner::FindCallees(const Term& called, CInferContext
     -> std::shared_ptr<const CalledMemo> {
   const std::string_view text = called->name;
   CountScanEvent("called-name", _gDbgSeenCalled, text);
-  if (auto known = _fCalledMemo.find(absl::string_view(text.data(), text.size())); known != _fCalledMemo.end()) {
+  if (auto known = called_memo_.find(absl::string_view(text.data(), text.size())); known != called_memo_.end()) {
     const std::shared_ptr<const CalledMemo> memo = known->second;
     CountScanHit("called-name-memo-hit");
     ctx.UpdateScopesSeen(memo->scopes_seen);
@@ -42,7 +42,7 @@ auto CSingleScopeSecondaryScanner::FindCallees(const Term& called, CInferContext
   if (ctx.fIncomplete) {
     if (ctx.fReasonIncomplete != CInferContext::kCannotScan && ctx.fReasonIncomplete != CInferContext::kOutOfTime)
       ctx.ClearIncomplete();
-    else if (!_fFinalTry) return {};
+    else if (!is_final_try_) return {};
   }
   const bool specialize_generics = kSpecializeGenericsFromArgs && FindNonNestedByte(text, '.') >= 0;
   std::optional<Callees> callees = _ProcessCalledResolved(result->resolved, specialize_generics, ctx);
@@ -56,7 +56,7 @@ auto CSingleScopeSecondaryScanner::FindCallees(const Term& called, CInferContext
     memo->resolved_imports = ctx.ResolvedImports();
   }
   memo->callees = std::move(*callees);
-  return _fCalledMemo[std::string(text)] = std::move(memo);
+  return called_memo_[std::string(text)] = std::move(memo);
 }
 
 auto CSingleScopeSecondaryScanner::_ProcessCalledResolved(const Answers& resolved, bool specialize_generics,
@@ -96,7 +96,7 @@ bool CSingleScopeSecondaryScanner::AddConstructors(CScope& cls, Callees& callees
   const py::Ref<CScope> instance = cls.InstanceForClass();
   for (const String& method : {String::Constant<".__init__">(), String::Constant<".__new__">()}) {
     const py::Ref<CResolveResult> result = Engine().ResolveToResult(instance.For("ExprIn").ExprIn(method), ctx);
-    if (ctx.fIncomplete && !_fFinalTry) return false;
+    if (ctx.fIncomplete && !is_final_try_) return false;
     for (const Answer& single : result->resolved) {
       if (!single->IsDef() || !_AddDerivedFor(single->loc())) continue;
       defs.push_back(single);

@@ -57,9 +57,9 @@ Py_ssize_t CSingleScopeSecondaryScanner::CountRecords(const py::Ref<CScope>& tar
 
 // On a scan that was waited for in vain, or on text that no file holds.
 bool CSingleScopeSecondaryScanner::RestsOnTransient(const ScopeSet& scopes_seen, CInferContext& ctx) {
-  if (ctx.NeedsScans() && !_fCompletedNeedsScan.empty())
+  if (ctx.NeedsScans() && !completed_needs_scan_.empty())
     for (const ScanRequest& request : ctx.NeededScans())
-      if (_fCompletedNeedsScan.Contains(request)) return true;
+      if (completed_needs_scan_.Contains(request)) return true;
   for (const py::Ref<CScope>& scope : scopes_seen)
     if (!IsOnDisk(scope->loc)) return true;
   return false;

@@ -46,37 +46,37 @@ void CWholeFilePrimaryScanner::Init(Location loc, String scan_name, py::SetOf<Sc
   _CScannerBase::Init(WildcardScope(loc), std::move(scan_name), std::move(log));
   auto file = py::New<_CPerFileInfo>();
   file->Init(std::move(loc), incomplete_scope_set ? std::move(incomplete_scope_set) : py::SetOf<ScopeName>::New());
-  fPerFileInfo = std::move(file);
-  _fBodyFinder = {};
-  fLogicalCache = {};
-  fAnalysis = {};
-  fScanAbandoned = fDestroyLogicalCache = fUpdateFromCacheCalled = false;
+  per_file_info_ = std::move(file);
+  body_finder_ = {};
+  logical_cache_ = {};
+  analysis_ = {};
+  is_abandoned_ = owns_logical_cache_ = is_updated_from_cache_ = false;
   _fAllScopeNames = py::SetOf<ScopeName>::New();
-  fReady = true;
+  is_ready_ = true;
 }
 
 void CWholeFilePrimaryScanner::_destroy_impl() {
-  if (py::Ref<_CPerFileInfo> file = fPerFileInfo) file->destroy();
+  if (py::Ref<_CPerFileInfo> file = per_file_info_) file->destroy();
 }
 
 ScanState CWholeFilePrimaryScanner::Scan(double end_time) {
-  if (!fReady || fScanState != kReadyToScan) return fScanState;
+  if (!is_ready_ || fScanState != kReadyToScan) return fScanState;
   DeferredScopesModified deferred(PerFile().fInfoCache.For("BeginDeferScopesModified"));
   if (ScanState state = PrepareLogicalList(end_time); state != kReadyToScan) return state;
   if (ScanLogicals(end_time)) return kTimedOut;
-  if (fScanAbandoned) return kScanAbandoned;  // by a handler that the saving ran
+  if (is_abandoned_) return kScanAbandoned;  // by a handler that the saving ran
   _SetScanState(kFinishedScanning);
   FinishFile();
   return fScanState;
 }
 
 void CWholeFilePrimaryScanner::FinishFile() {
-  if (fDestroyLogicalCache && fLogicalCache) {
-    const FileLogicalCache cache = std::exchange(fLogicalCache, {});
+  if (owns_logical_cache_ && logical_cache_) {
+    const FileLogicalCache cache = std::exchange(logical_cache_, {});
     py::Ask<"SaveWordsToDb">(cache);
     py::Ask<"destroy">(cache);
   }
-  const py::Ref<_CPerFileInfo> file = fPerFileInfo;
+  const py::Ref<_CPerFileInfo> file = per_file_info_;
   const Location loc = ScannedScope().loc;
   py::Ask<"SetEOLBlindChecksum">(file->fInfoCache, loc, file->fEOLBlindChecksum, file->fMatchedDiskMTime);
   DropInstancesOfFormerClasses(*file, loc, _fAllScopeNames);
@@ -92,15 +92,15 @@ void CWholeFilePrimaryScanner::FinishFile() {
 // ---- the text
 
 ScanState CWholeFilePrimaryScanner::PrepareLogicalList(double end_time) {
-  if (!fLogicalCache) {
-    fLogicalCache = GetLogicalCache();
-    FileLogicalCache(fLogicalCache).ConnectModified(self());
+  if (!logical_cache_) {
+    logical_cache_ = GetLogicalCache();
+    FileLogicalCache(logical_cache_).ConnectModified(self());
     if (OutOfTime(end_time)) return kTimedOut;
   }
-  if (!fUpdateFromCacheCalled) {
-    const FileLogicalCache cache = fLogicalCache;
-    const bool available = fAnalysis ? FileAnalysis(fAnalysis).UpdateFromCache() : cache.Update();
-    fUpdateFromCacheCalled = true;
+  if (!is_updated_from_cache_) {
+    const FileLogicalCache cache = logical_cache_;
+    const bool available = analysis_ ? FileAnalysis(analysis_).UpdateFromCache() : cache.Update();
+    is_updated_from_cache_ = true;
     if (!available && IsLocalFile(ScannedScope().loc)) {
       AbandonScan();
       return kScanAbandoned;
@@ -118,14 +118,14 @@ ScanState CWholeFilePrimaryScanner::PrepareLogicalList(double end_time) {
 FileLogicalCache CWholeFilePrimaryScanner::GetLogicalCache() {
   const Location loc = ScannedScope().loc;
   const py::Object manager = AnalysisMgr(), cache_mgr = py::Attr<"fCacheMgr">(manager);
-  if (!cache_mgr.IsNone()) fAnalysis = ExistingAnalysis(cache_mgr, loc);
-  if (const FileAnalysis analysis = fAnalysis) {
+  if (!cache_mgr.IsNone()) analysis_ = ExistingAnalysis(cache_mgr, loc);
+  if (const FileAnalysis analysis = analysis_) {
     py::Object abandon = py::Call(py::Attr<"NoArgCallback">(py::Loaded<"vexabase.timeout">()).get(),
                                   py::BoundMethod<"AbandonScan">(this));
     py::Ask<"connect_while_alive">(analysis, py::Name<"etherealized">(), abandon, self());
     return analysis.LogicalCache();
   }
-  fDestroyLogicalCache = true;
+  owns_logical_cache_ = true;
   if (cache_mgr.IsNone() || IsLocalFile(loc)) {
     py::Object reading = py::Attr<"CFileStmtSpanCache">(py::Loaded<"pysource.filespancache">());
     return FileLogicalCache(py::Call(reading.get(), loc));
@@ -140,13 +140,13 @@ void CWholeFilePrimaryScanner::_CB_LogicalCacheModified(FileLogicalCache span_ca
   if (matched.IsNone()) PerFile().NoteTextOf(span_cache);
   else if (!py::Equal(span_cache.MatchedDiskMTime().get(), matched.get()) || ChangesLines(delta)) return AbandonScan();
   if (fScanState == kWaitingForData) {
-    PerFile().NoteTextOf(FileLogicalCache(fLogicalCache));
+    PerFile().NoteTextOf(FileLogicalCache(logical_cache_));
     _SetScanState(kReadyToScan);
   }
 }
 
 void CWholeFilePrimaryScanner::AbandonScan() {
-  fScanAbandoned = true;
+  is_abandoned_ = true;
   _SetScanState(kScanAbandoned);
   PerFile().MarkIncomplete(ScannedScope().name);
 }
@@ -156,15 +156,15 @@ py::Object CWholeFilePrimaryScanner::GetMatchedDiskMTime() { return PerFile().fM
 // ---- its scopes
 
 bool CWholeFilePrimaryScanner::ScanLogicals(double end_time) {
-  if (!_fBodyFinder) {
+  if (!body_finder_) {
     auto finder = py::New<_CScopeBodyFinder>();
-    finder->Init(FileLogicalCache(fLogicalCache).List(), -1, false);
-    _fBodyFinder = std::move(finder);
+    finder->Init(FileLogicalCache(logical_cache_).List(), -1, false);
+    body_finder_ = std::move(finder);
   }
-  const py::Ref<_CScopeBodyFinder> finder = _fBodyFinder;
+  const py::Ref<_CScopeBodyFinder> finder = body_finder_;
   if (_ScanCompletedScopes(end_time)) return true;
   // A call that finds nothing left to do must finish, however late it is.
-  for (bool done = finder->_fScopeStack.empty(); !done;) {
+  for (bool done = finder->scope_stack.empty(); !done;) {
     done = !finder->ProcessNextLogical();
     if (OutOfTime(end_time) || _ScanCompletedScopes(end_time)) return true;
   }
@@ -172,7 +172,7 @@ bool CWholeFilePrimaryScanner::ScanLogicals(double end_time) {
 }
 
 bool CWholeFilePrimaryScanner::_ScanCompletedScopes(double end_time) {
-  const py::ListOf<ScopeStackItem> completed = _fBodyFinder.For("fCompletedScopeList").fCompletedScopeList;
+  const py::ListOf<ScopeStackItem> completed = body_finder_.For("fCompletedScopeList").fCompletedScopeList;
   while (!completed.empty()) {
     ScopeStackItem item = completed[0];
     if (_ScanSingleStackItem(item, end_time)) return true;
@@ -199,12 +199,12 @@ bool CWholeFilePrimaryScanner::_ScanSingleStackItem(ScopeStackItem item, double 
 }
 
 void CWholeFilePrimaryScanner::StartScanner(_CScopeStackItem& item) {
-  if (item.scope_def) PerFile().fSubScopeBody0.Set(item.scope_def, item.body.empty() ? Logical() : item.body[0]);
+  if (item.scope_def) PerFile().first_body_line.Set(item.scope_def, item.body.empty() ? Logical() : item.body[0]);
   const ScopeStackItem class_item = GetClsItemOfLeafMethod(item.scope_def);
   item.containing_class_def = class_item ? class_item->scope_def : Logical();
   auto scanner = py::New<CSingleScopePrimaryScanner>();
   scanner->Init(NormalizedScope(ScannedScope().loc, item.scope_name), py::Ref(&PerFile()), _fLog);
-  scanner->UseAnalysis(fAnalysis);
+  scanner->UseAnalysis(analysis_);
   scanner->UseLogicalsOf(item);
   item.scanner = std::move(scanner);
 }
@@ -223,8 +223,8 @@ ScopeStackItem CWholeFilePrimaryScanner::GetClsItemOfLeafMethod(Logical method_d
   if (!IsDefLogical(method_def.native())) return {};
   const ScopeName container = method_def->fScopeName;
   if (container.empty()) return {};
-  const _CScopeBodyFinder& finder = _fBodyFinder.For("fCompletedScopeList");
-  for (const py::ListOf<ScopeStackItem>& items : {finder.fCompletedScopeList, finder._fScopeStack})
+  const _CScopeBodyFinder& finder = body_finder_.For("fCompletedScopeList");
+  for (const py::ListOf<ScopeStackItem>& items : {finder.fCompletedScopeList, finder.scope_stack})
     for (ScopeStackItem item : items)
       if (_IsScopeDefForClsName(item->scope_def, container)) return item;
   return {};

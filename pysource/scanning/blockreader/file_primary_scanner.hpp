@@ -14,7 +14,7 @@ class CWholeFilePrimaryScanner : public _CScannerBase {
  public:
   py::SetOf<ScopeName> _fAllScopeNames;  // of the records saved so far
 
-  PY_COLLECTED(_CScannerBase, _fAllScopeNames, fPerFileInfo, fLogicalCache, fAnalysis, _fBodyFinder)
+  PY_COLLECTED(_CScannerBase, _fAllScopeNames, per_file_info_, logical_cache_, analysis_, body_finder_)
 
   // The file counts as scanned only if no scope is left in the set at the end. Without a set it makes one.
   void Init(Location loc, String scan_name, py::SetOf<ScopeName> incomplete_scope_set, py::Ref<CLogger> log);
@@ -49,16 +49,16 @@ class CWholeFilePrimaryScanner : public _CScannerBase {
   };
 
  private:
-  py::Ref<_CPerFileInfo> fPerFileInfo;
-  FileLogicalCache fLogicalCache;
-  FileAnalysis fAnalysis;  // whose cache that is; without one the scanner has made the cache
-  py::Ref<_CScopeBodyFinder> _fBodyFinder;
-  bool fReady = false;  // Init has run
-  bool fScanAbandoned = false;
-  bool fDestroyLogicalCache = false;
-  bool fUpdateFromCacheCalled = false;
+  py::Ref<_CPerFileInfo> per_file_info_;
+  FileLogicalCache logical_cache_;
+  FileAnalysis analysis_;  // whose cache that is; without one the scanner has made the cache
+  py::Ref<_CScopeBodyFinder> body_finder_;
+  bool is_ready_ = false;  // Init has run
+  bool is_abandoned_ = false;
+  bool owns_logical_cache_ = false;
+  bool is_updated_from_cache_ = false;
 
-  _CPerFileInfo& PerFile() const { return fPerFileInfo.For("fInfoCache"); }
+  _CPerFileInfo& PerFile() const { return per_file_info_.For("fInfoCache"); }
   bool ScanLogicals(double end_time);
   void StartScanner(_CScopeStackItem& item);
   void UseForInstances(_CScopeStackItem& item, const py::Ref<CBlockFacts>& info);

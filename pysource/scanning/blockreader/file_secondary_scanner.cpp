@@ -13,17 +13,17 @@ constexpr int kMaxScansOfScope = 20;  // a backstop: the planner's policy allows
 
 void CWholeFileSecondaryScanner::Init(Location loc, String scan_name, py::Ref<CLogger> log) {
   _CScannerBase::Init(WildcardScope(loc), std::move(scan_name), std::move(log));
-  fDiskMTime = {};
-  fIncompleteCount = 0;
-  _fActiveBlockReader = {};
-  fToScan = {ModuleScopeName()};
-  fToScanSet = {ModuleScopeName()};
-  fScanCompletedCount.clear();
+  disk_mtime_ = {};
+  incomplete_count_ = 0;
+  active_scanner_ = {};
+  to_scan_ = {ModuleScopeName()};
+  to_scan_set_ = {ModuleScopeName()};
+  scan_completed_count_.clear();
   _fSharedObjects = _CSharedObjectsForSecondaryScanners::New();
 }
 
 void CWholeFileSecondaryScanner::_destroy_impl() {
-  if (const auto active = _fActiveBlockReader) active->destroy();
+  if (const auto active = active_scanner_) active->destroy();
 }
 
 // Changes are announced after each scope: the next one must see what this one has taught.
@@ -32,12 +32,12 @@ ScanState CWholeFileSecondaryScanner::Scan(double end_time) {
     DeferredScopesModified deferred(Cache());
     return ScanOneScope(name, end_time);
   };
-  if (_fActiveBlockReader)
-    if (ScanState state = scan(_fActiveBlockReader->fScope->name); !HasEnded(state)) return state;
-  while (!fToScan.empty()) {
-    const ScopeName name = std::move(fToScan.front());
-    fToScan.pop_front();
-    fToScanSet.erase(name);
+  if (active_scanner_)
+    if (ScanState state = scan(active_scanner_->fScope->name); !HasEnded(state)) return state;
+  while (!to_scan_.empty()) {
+    const ScopeName name = std::move(to_scan_.front());
+    to_scan_.pop_front();
+    to_scan_set_.erase(name);
     if (ScanState state = scan(name); !HasEnded(state)) return state;
     if (OutOfTime(end_time)) return kTimedOut;
   }
@@ -49,32 +49,32 @@ void CWholeFileSecondaryScanner::FinishFile() {
   DeferredScopesModified deferred(Cache());
   _SetScanState(kFinishedScanning);
   const Location loc = ScannedScope().loc;
-  const bool all = !fIncompleteCount && Cache().SecureResultsOfScan(loc, fScanName);
+  const bool all = !incomplete_count_ && Cache().SecureResultsOfScan(loc, fScanName);
   _fSharedObjects->ReportWhatWasRead(loc, all);
-  if (!fIncompleteCount && fDiskMTime)
-    py::CallMethod(Cache().self(), py::Name<"ChangeScansDone">(), loc, fScanName, true, *fDiskMTime);
+  if (!incomplete_count_ && disk_mtime_)
+    py::CallMethod(Cache().self(), py::Name<"ChangeScansDone">(), loc, fScanName, true, *disk_mtime_);
   Cache().WriteToDatabase(std::vector{loc});
 }
 
 ScanState CWholeFileSecondaryScanner::ScanOneScope(ScopeName scope_name, double end_time) {
-  if (!_fActiveBlockReader && !StartScanner(scope_name)) return kFinishedScanning;
-  const py::Ref<CSingleScopeSecondaryScanner> active = _fActiveBlockReader;
+  if (!active_scanner_ && !StartScanner(scope_name)) return kFinishedScanning;
+  const py::Ref<CSingleScopeSecondaryScanner> active = active_scanner_;
   if (ScanState state = active->Scan(end_time); !HasEnded(state)) return state;
-  QueueNestedScopes(*active->fPrimaryInfo);
-  ++fScanCompletedCount[scope_name];
+  QueueNestedScopes(*active->primary_facts);
+  ++scan_completed_count_[scope_name];
   active->destroy();
-  _fActiveBlockReader = {};
+  active_scanner_ = {};
   return kFinishedScanning;
 }
 
 bool CWholeFileSecondaryScanner::StartScanner(const ScopeName& scope_name) {
   const Facts facts = Cache().GetBlockFacts(ScannedScope().ReplaceName(scope_name));
-  if (facts && !fDiskMTime) fDiskMTime = facts->DiskMtime();
-  if (!facts || facts->DiskMtime() != fDiskMTime) ++fIncompleteCount;
+  if (facts && !disk_mtime_) disk_mtime_ = facts->DiskMtime();
+  if (!facts || facts->DiskMtime() != disk_mtime_) ++incomplete_count_;
   if (!facts) return false;
   auto scanner = py::New<CSingleScopeSecondaryScanner>();
   scanner->Init(facts, _fLog, _fSharedObjects, {}, true);
-  _fActiveBlockReader = std::move(scanner);
+  active_scanner_ = std::move(scanner);
   return true;
 }
 
@@ -89,7 +89,7 @@ void CWholeFileSecondaryScanner::QueueNestedScopes(const CBlockFacts& facts) {
 }
 
 void CWholeFileSecondaryScanner::Queue(const ScopeName& scope_name) {
-  if (fToScanSet.insert(scope_name).second) fToScan.push_back(scope_name);
+  if (to_scan_set_.insert(scope_name).second) to_scan_.push_back(scope_name);
 }
 
 auto CWholeFileSecondaryScanner::FilterNeedsScan(ScanSet needs_scan) -> ScanSet {
@@ -105,8 +105,8 @@ auto CWholeFileSecondaryScanner::FilterNeedsScan(ScanSet needs_scan) -> ScanSet 
 
   std::ranges::sort(taken, {}, &ScopeName::view);  // what is learned depends on the order
   for (const ScopeName& name : taken) {
-    if (fToScanSet.contains(name)) continue;
-    if (fScanCompletedCount[name] <= kMaxScansOfScope) {
+    if (to_scan_set_.contains(name)) continue;
+    if (scan_completed_count_[name] <= kMaxScansOfScope) {
       Queue(name);
     } else {
       const String url = loc.Url();
@@ -117,10 +117,10 @@ auto CWholeFileSecondaryScanner::FilterNeedsScan(ScanSet needs_scan) -> ScanSet 
 }
 
 bool CWholeFileSecondaryScanner::DependsOnLocs(LocationContainer locs, Location skip_loc) {
-  const auto active = _fActiveBlockReader;
+  const auto active = active_scanner_;
   return active && active->DependsOnLocs(std::move(locs), std::move(skip_loc));
 }
 
 py::SetOf<Location> CWholeFileSecondaryScanner::GetNeedsScanLocs() {
-  return _fActiveBlockReader ? _fActiveBlockReader->GetNeedsScanLocs() : py::SetOf<Location>::New();
+  return active_scanner_ ? active_scanner_->GetNeedsScanLocs() : py::SetOf<Location>::New();
 }

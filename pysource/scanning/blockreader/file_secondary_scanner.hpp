@@ -13,7 +13,7 @@ class CWholeFileSecondaryScanner : public _CScannerBase {
 
   py::Ref<_CSharedObjectsForSecondaryScanners> _fSharedObjects;
 
-  PY_COLLECTED(_CScannerBase, _fSharedObjects, _fActiveBlockReader)
+  PY_COLLECTED(_CScannerBase, _fSharedObjects, active_scanner_)
 
   void Init(Location loc, String scan_name, py::Ref<CLogger> log);
   void _destroy_impl();
@@ -36,12 +36,12 @@ class CWholeFileSecondaryScanner : public _CScannerBase {
   };
 
  private:
-  py::Ref<CSingleScopeSecondaryScanner> _fActiveBlockReader;
-  std::deque<ScopeName> fToScan;  // storing a scope's records may add to it, through FilterNeedsScan
-  absl::flat_hash_set<ScopeName> fToScanSet;
-  absl::flat_hash_map<ScopeName, int> fScanCompletedCount;
-  std::optional<double> fDiskMTime;  // of the first record
-  Py_ssize_t fIncompleteCount = 0;   // scopes without a record, or with one of another time
+  py::Ref<CSingleScopeSecondaryScanner> active_scanner_;
+  std::deque<ScopeName> to_scan_;  // storing a scope's records may add to it, through FilterNeedsScan
+  absl::flat_hash_set<ScopeName> to_scan_set_;
+  absl::flat_hash_map<ScopeName, int> scan_completed_count_;
+  std::optional<double> disk_mtime_;  // of the first record
+  Py_ssize_t incomplete_count_ = 0;   // scopes without a record, or with one of another time
 
   CInfoCache& Cache() const { return _fSharedObjects.For("fInfoCache").fInfoCache.For("BeginDeferScopesModified"); }
   bool StartScanner(const ScopeName& scope_name);

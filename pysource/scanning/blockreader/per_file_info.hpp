@@ -14,20 +14,20 @@ class _CPerFileInfo : public CDestroyable {
  public:
   Location fLocation;
   py::Ref<CInfoCache> fInfoCache;
-  py::Ref<CPGenAnalyzer> fPGenAnalyzer;  // the manager's analyzer for this kind of file
-  py::Object fAstAnalyzer;               // or that, when it is of another class; the scanners can't work with it
+  py::Ref<CPGenAnalyzer> native_analyzer;  // the manager's analyzer for this kind of file
+  py::Object other_analyzer;               // or that, when it is of another class; the scanners can't work with it
   String fPrimaryScanName;
   py::Ref<CScannerBodyStash> fScannerBodyStash;
-  py::DictOf<Logical, Logical> fSubScopeBody0;  // a def or class line -> the first line of its body, or None
-  py::Object fMatchedDiskMTime;                 // these two tell which text is scanned; empty until there is one
+  py::DictOf<Logical, Logical> first_body_line;  // a def or class line -> the first line of its body, or None
+  py::Object fMatchedDiskMTime;                  // these two tell which text is scanned; empty until there is one
   py::Object fEOLBlindChecksum;
   py::SetOf<ScopeName> fIncompleteScopeSet;  // the owner's set, kept up to date; or none
   bool fPyiFile = false;
   bool fPy3Grammar = false;
-  absl::flat_hash_map<std::string, bool> fConditionParses;  // a stub repeats the same few conditions
+  absl::flat_hash_map<std::string, bool> condition_parses;  // a stub repeats the same few conditions
 
-  PY_COLLECTED(CDestroyable, fLocation, fInfoCache, fPGenAnalyzer, fAstAnalyzer, fScannerBodyStash, fSubScopeBody0,
-               fMatchedDiskMTime, fEOLBlindChecksum, fIncompleteScopeSet, _fAnalysis)
+  PY_COLLECTED(CDestroyable, fLocation, fInfoCache, native_analyzer, other_analyzer, fScannerBodyStash, first_body_line,
+               fMatchedDiskMTime, fEOLBlindChecksum, fIncompleteScopeSet, analysis_)
 
   void Init(Location loc, py::SetOf<ScopeName> incomplete_scope_set);
   virtual FileAnalysis GetAnalysis();
@@ -45,8 +45,8 @@ class _CPerFileInfo : public CDestroyable {
   };
 
  private:
-  FileAnalysis _fAnalysis;
-  bool _fAttemptedToGetAnalysis = false;
-  bool _fConnectedToActiveLinenoSignal = false;
-  int32_t _fActiveEditLineno = -1;
+  FileAnalysis analysis_;
+  bool looked_for_analysis_ = false;
+  bool knows_active_edit_lineno_ = false;
+  int32_t active_edit_lineno_ = -1;
 };

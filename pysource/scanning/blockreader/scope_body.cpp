@@ -5,32 +5,32 @@
 #include "pysource/scanning/blockreader/scope_primary_scanner.hpp"
 
 bool CSingleScopePrimaryScanner::ScanBodyLogicals(double end_time) {
-  const Logicals body = fBody;
+  const Logicals body = body_;
   if (!body) py::RaiseExpected("list", Py_None);
-  while (fLogicalIndex < body.size()) {
-    const Logical logical = body[fLogicalIndex];
+  while (logical_index_ < body.size()) {
+    const Logical logical = body[logical_index_];
     ScanBodyLogical(logical.For("fParsed"));
-    ++fLogicalIndex;
+    ++logical_index_;
     if (OutOfTime(end_time)) return true;
   }
   _fInSimpleConditional.Leave();
-  fBodyLogicalsScanned = true;
+  body_scanned_ = true;
   return false;
 }
 
 void CSingleScopePrimaryScanner::ScanBodyLogical(CStmtSpan& logical) {
   _TryAnalyzeSingleLogical(logical);
   _UpdateSimpleConditional(logical);
-  if (IsScopeStartLogical(logical)) _ScanSingleScopeDefInBody(logical, fLogicalIndex);
+  if (IsScopeStartLogical(logical)) _ScanSingleScopeDefInBody(logical, logical_index_);
   if (!logical.fTypeEquivs) return;
 
   const bool imports = logical.IsOfType(kImport) || logical.IsOfType(kFromImport);
   const bool is_comment = IsCommentLogical(&logical);
-  const std::string index = std::to_string(fLogicalIndex);
+  const std::string index = std::to_string(logical_index_);
   logical.fTypeEquivs.ForEach([&](std::string_view name, std::string_view record) {
-    if (imports && record == kSetPrefix && name != "*") fDomains.AddRecord(name, "imported");
+    if (imports && record == kSetPrefix && name != "*") domains_.AddRecord(name, "imported");
     if (KindOf(record) == kGetKind) {
-      fTypeEquivs.NoteUse(name, NameTable::kGet, fLogicalIndex);
+      type_equivs_.NoteUse(name, NameTable::kGet, logical_index_);
     } else if (KindOf(record) == kSetKind) {
       NoteSet(name);
     } else if (is_comment) {
@@ -46,27 +46,27 @@ void CSingleScopePrimaryScanner::ScanBodyLogical(CStmtSpan& logical) {
 
 void CSingleScopePrimaryScanner::_TryAnalyzeSingleLogical(CStmtSpan& logical) {
   if (logical.fParsed) return;
-  if (!IsBeingEdited(logical)) Analyze(logical, fLogicalIndex == 0 && IsDefLogical(ScopeDef()));
-  if (!logical.fParsed) ++fNotParsedCount;
+  if (!IsBeingEdited(logical)) Analyze(logical, logical_index_ == 0 && IsDefLogical(ScopeDef()));
+  if (!logical.fParsed) ++not_parsed_count_;
 }
 
 // The def's own scan may not have run yet. While the comment is being typed, the def's record is not the final one.
 void CSingleScopePrimaryScanner::AnalyzeSignatureComment(CStmtSpan& body0) {
   if (body0.fParsed) return;
   if (!IsBeingEdited(body0)) Analyze(body0, true);
-  else if (IsSignatureComment(body0)) ++fNotParsedCount;
+  else if (IsSignatureComment(body0)) ++not_parsed_count_;
 }
 
 bool CSingleScopePrimaryScanner::IsBeingEdited(const CStmtSpan& logical) {
-  if (fAnalysisKnown && !fAnalysis) return false;
+  if (analysis_known_ && !analysis_) return false;
   const int32_t lineno = PerFile().GetActiveEditLineno();
   return lineno >= 0 && LogicalContainsLineno(logical, lineno);
 }
 
 void CSingleScopePrimaryScanner::Analyze(CStmtSpan& logical, bool first_in_def) {
-  const py::Ref<CPGenAnalyzer> analyzer = PerFile().fPGenAnalyzer;
-  LineError error = analyzer.For("AnalyzeSingleLogical").AnalyzeSingleLogical(&logical, fIsAsyncDef, first_in_def);
-  if (error && fAnalysis) fAnalysis.SaveParseError(logical, std::move(error));
+  const py::Ref<CPGenAnalyzer> analyzer = PerFile().native_analyzer;
+  LineError error = analyzer.For("AnalyzeSingleLogical").AnalyzeSingleLogical(&logical, is_async_def_, first_in_def);
+  if (error && analysis_) analysis_.SaveParseError(logical, std::move(error));
 }
 
 void CSingleScopePrimaryScanner::_UpdateSimpleConditional(const CStmtSpan& logical) {
@@ -81,38 +81,38 @@ InfoBytes CSingleScopePrimaryScanner::_ScanSingleScopeDefInBody(CStmtSpan& logic
   const std::string_view name = CutSuffixes(local_name).plain;
   const ScopeName full_name =
       ScannedScope().IsTopLevelModule() ? local_name : JoinTwoScopeNames(ScannedScope().name, local_name);
-  fTypeEquivs.NoteUse(name, NameTable::kSet, fLogicalIndex);
-  ++_fScopeNameSeenCount[local_name];
+  type_equivs_.NoteUse(name, NameTable::kSet, logical_index_);
+  ++times_seen_[local_name];
 
   const Logical body0 = IsDefLogical(&logical) ? _GetFirstLogicalFromBodyOfLogical(logical) : Logical();
   if (IsCommentLogical(body0.native())) AnalyzeSignatureComment(*body0);
   InfoBytes record = GetInfoBytesForScopeDef(logical, full_name, IsClassLogical(ScopeDef()),
-                                             FindDecoratorLogicals(logical_i, fBody), body0.native());
-  AddPerName(fTypeEquivs, name, record);
+                                             FindDecoratorLogicals(logical_i, body_), body0.native());
+  AddPerName(type_equivs_, name, record);
   return record;
 }
 
 void CSingleScopePrimaryScanner::NoteSet(std::string_view name) {
-  if (fSelfDotName.empty() || fSelfIsClass || !name.starts_with(fSelfDotName))
-    fTypeEquivs.NoteUse(name, NameTable::kSet, fLogicalIndex);
-  if (auto attribute = _GetInstAttribName(name)) fInstTypeEquivs.NoteUse(*attribute, NameTable::kSet, fLogicalIndex);
+  if (self_dot_.empty() || self_is_class_ || !name.starts_with(self_dot_))
+    type_equivs_.NoteUse(name, NameTable::kSet, logical_index_);
+  if (auto attribute = _GetInstAttribName(name)) inst_type_equivs_.NoteUse(*attribute, NameTable::kSet, logical_index_);
 }
 
 void CSingleScopePrimaryScanner::ProcessSingleInfoStr(std::string_view name, std::string_view record,
                                                       std::string_view logical_index) {
   const bool is_hint = KindOf(record) == kTypeHintKind;
   suffixed_.assign(record).append(" ").append(kLogicalIndexPrefix).append(logical_index);
-  if (is_hint) fTypeEquivs.NoteUse(name, NameTable::kTypeHint, fLogicalIndex);
-  AddPerName(fTypeEquivs, name, suffixed_);
+  if (is_hint) type_equivs_.NoteUse(name, NameTable::kTypeHint, logical_index_);
+  AddPerName(type_equivs_, name, suffixed_);
   if (const std::optional<std::string_view> attribute = _GetInstAttribName(name)) {
-    if (is_hint) fInstTypeEquivs.NoteUse(*attribute, NameTable::kTypeHint, fLogicalIndex);
-    AddPerName(fInstTypeEquivs, *attribute, PrefixWithLocationAndScope(suffixed_, {}, ScannedScope().name));
+    if (is_hint) inst_type_equivs_.NoteUse(*attribute, NameTable::kTypeHint, logical_index_);
+    AddPerName(inst_type_equivs_, *attribute, PrefixWithLocationAndScope(suffixed_, {}, ScannedScope().name));
   }
 }
 
 std::optional<std::string_view> CSingleScopePrimaryScanner::_GetInstAttribName(std::string_view name) const {
-  if (fSelfDotName.empty() || !name.starts_with(fSelfDotName)) return {};
-  name.remove_prefix(fSelfDotName.size());
+  if (self_dot_.empty() || !name.starts_with(self_dot_)) return {};
+  name.remove_prefix(self_dot_.size());
   return name.find('.') == name.npos ? std::optional(name) : std::nullopt;
 }
 
@@ -120,9 +120,9 @@ void CSingleScopePrimaryScanner::_AddStandardModuleNames() {
   static constexpr std::pair<std::string_view, std::string_view> kNamesAndTypes[] = {
       {"__name__", "str"}, {"__builtins__", "dict"}, {"__doc__", "str"}, {"__file__", "str"}, {"__package__", "str"}};
   for (const auto& [name, type] : kNamesAndTypes) {
-    if (fTypeEquivs.HasUse(name, NameTable::kSet)) continue;
-    fTypeEquivs.NoteUse(name, NameTable::kSet, NameTable::kBeforeBody);
-    AddPerName(fTypeEquivs, name, BuildLiteralInfo(type, {}));
+    if (type_equivs_.HasUse(name, NameTable::kSet)) continue;
+    type_equivs_.NoteUse(name, NameTable::kSet, NameTable::kBeforeBody);
+    AddPerName(type_equivs_, name, BuildLiteralInfo(type, {}));
   }
 }
 

@@ -11,18 +11,18 @@ static bool AlwaysGetsItsClass(const CStmtSpan& def) {
 }
 
 void CSingleScopePrimaryScanner::ScanDefiningScopeDef() {
-  if (std::exchange(fScopeDefScanned, true) || !ScopeDef()) return;
+  if (std::exchange(scope_def_scanned_, true) || !ScopeDef()) return;
   const Logical scope_def = fScopeDef;
   _TryAnalyzeSingleLogical(*scope_def);
-  for (Py_ssize_t i = 0; i < fDecoratorLogicals.size(); ++i)
-    if (std::string name = FindDecoratorDottedName(*fDecoratorLogicals[i]); !name.empty())
-      AddPerName(fTypeEquivs, "", BuildDecoratorInfo(i, name));
+  for (Py_ssize_t i = 0; i < decorator_logicals_.size(); ++i)
+    if (std::string name = FindDecoratorDottedName(*decorator_logicals_[i]); !name.empty())
+      AddPerName(type_equivs_, "", BuildDecoratorInfo(i, name));
 
   if (IsDefLogical(scope_def.native())) return ScanParameters(*scope_def);
   if (!IsClassLogical(scope_def.native())) return;
-  AddPerName(fTypeEquivs, "return", kInstancePrefix);
+  AddPerName(type_equivs_, "return", kInstancePrefix);
   scope_def->fArgTypeEquivs.ForEach(
-      [&](std::string_view name, std::string_view record) { AddPerName(fTypeEquivs, name, record); });
+      [&](std::string_view name, std::string_view record) { AddPerName(type_equivs_, name, record); });
 }
 
 // Hints are read in a scope of the def line, where its type parameters are known, and defaults in the parent.
@@ -35,43 +35,43 @@ void CSingleScopePrimaryScanner::ScanParameters(const CStmtSpan& def) {
   for (const auto& [name, record] : parameters.Records()) {
     switch (KindOf(record)) {
       case kSetKind:
-        fDomains.AddRecord(name, "argument");
-        AddPerName(fTypeEquivs, name, BuildArgInfo(position++, {}));
-        fTypeEquivs.NoteUse(name, NameTable::kSet, NameTable::kBeforeBody);
+        domains_.AddRecord(name, "argument");
+        AddPerName(type_equivs_, name, BuildArgInfo(position++, {}));
+        type_equivs_.NoteUse(name, NameTable::kSet, NameTable::kBeforeBody);
         break;
       case kTypeHintKind:
         if (!def_line) def_line = ScopeNameOps().DefLineName(scope_name);
-        AddPerName(fTypeEquivs, name, PrefixWithLocationAndScope(parameters.HintOfWhole(name, record), {}, def_line));
+        AddPerName(type_equivs_, name, PrefixWithLocationAndScope(parameters.HintOfWhole(name, record), {}, def_line));
         break;
       case kPlainEquivKind:
-        AddPerName(fTypeEquivs, name, PrefixWithLocationAndScope(record, {}, ParentScopeName(scope_name)));
+        AddPerName(type_equivs_, name, PrefixWithLocationAndScope(record, {}, ParentScopeName(scope_name)));
         break;
       default:
-        AddPerName(fTypeEquivs, name, record);
+        AddPerName(type_equivs_, name, record);
     }
   }
 
   const std::string_view first = parameters.NameAt(0);
   if (!has_receiver || first.empty()) return;
   // What __init_subclass__ sets, the class itself doesn't have.
-  if (!def.fLocalScopeName.starts_with("__init_subclass__|")) fSelfDotName.assign(first) += '.';
-  fSelfIsClass = AlwaysGetsItsClass(def) || HasDecoratorLogical(fDecoratorLogicals, "classmethod");
-  if (fSelfIsClass) AddPerName(fTypeEquivs, first, GetFullNameForScopeDef(*fContainingClassDef));
-  else AddPerName(fTypeEquivs, first, kSelfPrefix);
+  if (!def.fLocalScopeName.starts_with("__init_subclass__|")) self_dot_.assign(first) += '.';
+  self_is_class_ = AlwaysGetsItsClass(def) || HasDecoratorLogical(decorator_logicals_, "classmethod");
+  if (self_is_class_) AddPerName(type_equivs_, first, GetFullNameForScopeDef(*fContainingClassDef));
+  else AddPerName(type_equivs_, first, kSelfPrefix);
 }
 
 bool CSingleScopePrimaryScanner::HasReceiver(const CStmtSpan& def) {
-  if (&def == ScopeDef()) return IsMethod() && !HasDecoratorLogical(fDecoratorLogicals, "staticmethod");
+  if (&def == ScopeDef()) return IsMethod() && !HasDecoratorLogical(decorator_logicals_, "staticmethod");
   if (!IsClassLogical(ScopeDef())) return false;
-  for (Py_ssize_t i = 0; i < fBody.size(); ++i)
-    if (fBody[i].native() == &def) return !HasDecoratorLogical(FindDecoratorLogicals(i, fBody), "staticmethod");
+  for (Py_ssize_t i = 0; i < body_.size(); ++i)
+    if (body_[i].native() == &def) return !HasDecoratorLogical(FindDecoratorLogicals(i, body_), "staticmethod");
   return false;
 }
 
 InfoBytes CSingleScopePrimaryScanner::_GetScopeDefInfoBytes() {
   if (ScannedScope().IsTopLevelModule() || !ScopeDef() || ScopeDef()->fLocalScopeName.empty()) return InfoBytes("");
-  const Logical body0 = fBody.empty() ? Logical() : fBody[0];
-  return GetInfoBytesForScopeDef(*ScopeDef(), ScannedScope().name, IsMethod(), fDecoratorLogicals, body0.native());
+  const Logical body0 = body_.empty() ? Logical() : body_[0];
+  return GetInfoBytesForScopeDef(*ScopeDef(), ScannedScope().name, IsMethod(), decorator_logicals_, body0.native());
 }
 
 // A signature comment in the body has the hints of the parameters under ":a0", ":a1" and so on.

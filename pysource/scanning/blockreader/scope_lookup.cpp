@@ -26,7 +26,7 @@ Logical ContainingClassDef(const FileAnalysis& analysis, const Logical& scope_de
 }  // namespace
 
 bool CSingleScopePrimaryScanner::GetAnalysis(double end_time) {
-  if (fAnalysisKnown) return false;
+  if (analysis_known_) return false;
   const FileAnalysis analysis = CreateAnalysis(ScannedScope().loc);
   UseAnalysis(analysis);
   if (!analysis) {
@@ -49,37 +49,37 @@ void CSingleScopePrimaryScanner::_CB_LogicalCacheModified(FileLogicalCache logic
 }
 
 bool CSingleScopePrimaryScanner::GetScopeDef(double end_time) {
-  if (fLogicalsGiven) return false;
+  if (logicals_given_) return false;
   const bool is_module = ScannedScope().IsTopLevelModule();
-  fScopeDef = fAnalysis && !is_module ? fAnalysis.ScopeDefFor(ScannedScope().name) : Logical();
-  if (!fAnalysis || (!is_module && !fScopeDef)) {
+  fScopeDef = analysis_ && !is_module ? analysis_.ScopeDefFor(ScannedScope().name) : Logical();
+  if (!analysis_ || (!is_module && !fScopeDef)) {
     fContainingClassDef = {};
     _fNotFound = true;
     return false;
   }
-  fIsAsyncDef = IsAsyncDef(ScopeDef());
-  fContainingClassDef = ContainingClassDef(fAnalysis, Logical(fScopeDef));
-  fDecoratorLogicals = _FindDecoratorLogicals();
+  is_async_def_ = IsAsyncDef(ScopeDef());
+  fContainingClassDef = ContainingClassDef(analysis_, Logical(fScopeDef));
+  decorator_logicals_ = _FindDecoratorLogicals();
   return OutOfTime(end_time);
 }
 
 Logicals CSingleScopePrimaryScanner::_FindDecoratorLogicals() {
-  if (!ScopeDef() || !fAnalysis) return Logicals::New();
+  if (!ScopeDef() || !analysis_) return Logicals::New();
   const int32_t lineno = ScopeDef()->fFirstLine;
-  const FileLogicalCache cache = fAnalysis.LogicalCache();
+  const FileLogicalCache cache = analysis_.LogicalCache();
   const Py_ssize_t scope_i = cache.IndexForLineno(lineno);
   return FindDecoratorLogicals(scope_i, cache.List());
 }
 
 bool CSingleScopePrimaryScanner::_GetBody(double end_time) {
-  if (fBody) return false;
-  if (!fAnalysis) {
-    fBody = Logicals::New();
+  if (body_) return false;
+  if (!analysis_) {
+    body_ = Logicals::New();
     return false;
   }
-  if (!fAnalysis.UpdateFromCache()) return false;
-  if (py::Equal(fAnalysis.LogicalCache().MatchedDiskMTime().get(), py::ToPython(0).get())) fFileDoesntExist = true;
-  fBody = _GetBodyOfNamedScope(ScannedScope().ReplaceLoc(PerFile().fLocation));
+  if (!analysis_.UpdateFromCache()) return false;
+  if (py::Equal(analysis_.LogicalCache().MatchedDiskMTime().get(), py::ToPython(0).get())) fFileDoesntExist = true;
+  body_ = _GetBodyOfNamedScope(ScannedScope().ReplaceLoc(PerFile().fLocation));
   return OutOfTime(end_time);
 }
 
@@ -90,8 +90,8 @@ Logicals CSingleScopePrimaryScanner::_GetBodyOfNamedScope(py::Ref<CScope> scope)
 
 Logical CSingleScopePrimaryScanner::_GetFirstLogicalFromBodyOfLogical(CStmtSpan& logical) {
   if (!IsScopeStartLogical(logical)) return {};
-  if (py::Object known = py::Lookup(PerFile().fSubScopeBody0.OrNone(), logical.self())) return py::As<Logical>(known);
-  const FileAnalysis analysis = fAnalysis ? fAnalysis : PerFile().GetAnalysis();
+  if (py::Object known = py::Lookup(PerFile().first_body_line.OrNone(), logical.self())) return py::As<Logical>(known);
+  const FileAnalysis analysis = analysis_ ? analysis_ : PerFile().GetAnalysis();
   if (!analysis || !analysis.UpdateFromCache()) return {};
   const FileLogicalCache cache = analysis.LogicalCache();
   const Py_ssize_t scope_i = cache.IndexForLineno(logical.fFirstLine);

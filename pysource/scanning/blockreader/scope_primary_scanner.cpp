@@ -11,44 +11,44 @@ void CSingleScopePrimaryScanner::Init(py::Ref<CScope> scope, py::SetOf<ScopeName
   auto file = py::New<_CPerFileInfo>();
   file->Init(scope.For("loc").loc, std::move(incomplete_scope_set));
   Init(std::move(scope), std::move(file), std::move(log));
-  fOwnsPerFileInfo = true;
+  owns_per_file_info_ = true;
 }
 
 void CSingleScopePrimaryScanner::Init(py::Ref<CScope> scope, py::Ref<_CPerFileInfo> per_file_info,
                                       py::Ref<CLogger> log) {
-  if (fPerFileInfo) py::Raise(PyExc_RuntimeError, "a scanner is initialised only once");
+  if (per_file_info_) py::Raise(PyExc_RuntimeError, "a scanner is initialised only once");
   _CScannerBase::Init(std::move(scope), per_file_info->fPrimaryScanName, std::move(log));
   if (kVerboseLogging) py::Print(StrConcat({"Start primary scan of ", fScope->name}));
-  fPerFileInfo = std::move(per_file_info);
+  per_file_info_ = std::move(per_file_info);
   fScopeDef = fContainingClassDef = Logical(_kNoValueLogical.value);
 }
 
 void CSingleScopePrimaryScanner::UseAnalysis(FileAnalysis analysis) {
-  fAnalysis = std::move(analysis);
-  fAnalysisKnown = true;
+  analysis_ = std::move(analysis);
+  analysis_known_ = true;
 }
 
 void CSingleScopePrimaryScanner::UseLogicalsOf(const _CScopeStackItem& item) {
   fScopeDef = item.scope_def;
   fContainingClassDef = item.containing_class_def;
-  fDecoratorLogicals = item.decorator_logicals;
-  fBody = item.body;
-  fIsAsyncDef = item.is_async_def;
-  fLogicalsGiven = true;
+  decorator_logicals_ = item.decorator_logicals;
+  body_ = item.body;
+  is_async_def_ = item.is_async_def;
+  logicals_given_ = true;
 }
 
 void CSingleScopePrimaryScanner::_destroy_impl() {
-  if (fOwnsPerFileInfo && fPerFileInfo) fPerFileInfo->destroy();
+  if (owns_per_file_info_ && per_file_info_) per_file_info_->destroy();
 }
 
 ScanState CSingleScopePrimaryScanner::Scan(double end_time) {
   if (fScanState != kReadyToScan) return fScanState;
   if (GetAnalysis(end_time)) return kTimedOut;
   if (fScanState != kReadyToScan) return fScanState;
-  if (!fDecoratorLogicals && GetScopeDef(end_time)) return kTimedOut;
+  if (!decorator_logicals_ && GetScopeDef(end_time)) return kTimedOut;
   ScanDefiningScopeDef();
-  if (_GetBody(end_time) && fBody) return kTimedOut;  // a body that wasn't found would be sought in every slice
-  if (!fBodyLogicalsScanned && !_fNotFound && ScanBodyLogicals(end_time)) return kTimedOut;
+  if (_GetBody(end_time) && body_) return kTimedOut;  // a body that wasn't found would be sought in every slice
+  if (!body_scanned_ && !_fNotFound && ScanBodyLogicals(end_time)) return kTimedOut;
   if (ScannedScope().IsTopLevelModule()) _AddStandardModuleNames();
   fInfo = BuildFacts();
   _SetScanState(kFinishedScanning);
@@ -58,12 +58,12 @@ ScanState CSingleScopePrimaryScanner::Scan(double end_time) {
 Facts CSingleScopePrimaryScanner::BuildFacts() {
   const FactsKey key = BlockFactsKey(fScope, PerFile().fPrimaryScanName, fScope);
   const auto disk_mtime = py::As<std::optional<double>>(PerFile().fMatchedDiskMTime);
-  fEntireScopeScanned = _fNotFound || fNotParsedCount == 0;
+  entire_scope_scanned_ = _fNotFound || not_parsed_count_ == 0;
   if (_fNotFound) return py::New<CBlockFacts>(key, InfoBytes(""), disk_mtime, false, true);
-  auto facts = py::New<CBlockFacts>(key, _GetScopeDefInfoBytes(), disk_mtime, !fEntireScopeScanned);
-  facts->type_equivs = fTypeEquivs.Finalize();
-  facts->inst_type_equivs = fInstTypeEquivs.Finalize();
-  if (RecordsByName domains = fDomains.Finalize(); !domains.empty()) facts->_domains = std::move(domains);
+  auto facts = py::New<CBlockFacts>(key, _GetScopeDefInfoBytes(), disk_mtime, !entire_scope_scanned_);
+  facts->type_equivs = type_equivs_.Finalize();
+  facts->inst_type_equivs = inst_type_equivs_.Finalize();
+  if (RecordsByName domains = domains_.Finalize(); !domains.empty()) facts->_domains = std::move(domains);
   facts->FinishedBuilding();
   return facts;
 }

@@ -21,7 +21,8 @@ class CSingleScopePrimaryScanner final : public _CScannerBase {
   Facts fInfo;  // the result, once the scan has finished
   SimpleConditional _fInSimpleConditional;
 
-  PY_COLLECTED(_CScannerBase, fScopeDef, fContainingClassDef, fInfo, fPerFileInfo, fAnalysis, fBody, fDecoratorLogicals)
+  PY_COLLECTED(_CScannerBase, fScopeDef, fContainingClassDef, fInfo, per_file_info_, analysis_, body_,
+               decorator_logicals_)
 
   // On its own. It keeps the set, if there is one, up to date.
   void Init(py::Ref<CScope> scope, py::SetOf<ScopeName> incomplete_scope_set, py::Ref<CLogger> log);
@@ -68,28 +69,28 @@ class CSingleScopePrimaryScanner final : public _CScannerBase {
   void ForEachPerName(std::string_view name, std::string_view record,
                       absl::FunctionRef<void(std::string_view name, std::string_view record)> add) const;
 
-  _CPerFileInfo& PerFile() const { return fPerFileInfo.For("fInfoCache"); }
-  Py_ssize_t LogicalIndex() const { return fLogicalIndex; }
+  _CPerFileInfo& PerFile() const { return per_file_info_.For("fInfoCache"); }
+  Py_ssize_t LogicalIndex() const { return logical_index_; }
 
  private:
-  py::Ref<_CPerFileInfo> fPerFileInfo;
-  FileAnalysis fAnalysis;
-  Logicals fBody, fDecoratorLogicals;  // empty handles until they are looked up
-  bool fOwnsPerFileInfo = false;
-  bool fAnalysisKnown = false;
-  bool fLogicalsGiven = false;
-  bool fIsAsyncDef = false;
+  py::Ref<_CPerFileInfo> per_file_info_;
+  FileAnalysis analysis_;
+  Logicals body_, decorator_logicals_;  // empty handles until they are looked up
+  bool owns_per_file_info_ = false;
+  bool analysis_known_ = false;
+  bool logicals_given_ = false;
+  bool is_async_def_ = false;
 
-  bool fScopeDefScanned = false;
-  bool fBodyLogicalsScanned = false;
-  bool fEntireScopeScanned = false;  // at the end: no line was left out for being edited
-  Py_ssize_t fLogicalIndex = 0;      // in fBody
-  Py_ssize_t fNotParsedCount = 0;
-  std::string fSelfDotName;  // "self." in a method, "cls." in a class method
-  bool fSelfIsClass = false;
-  NameTable fTypeEquivs, fInstTypeEquivs, fDomains;
-  absl::flat_hash_map<ScopeName, int> _fScopeNameSeenCount;  // for debugging: each nested scope should be met once
-  std::string suffixed_;                                     // the record being stored; kept for its memory
+  bool scope_def_scanned_ = false;
+  bool body_scanned_ = false;
+  bool entire_scope_scanned_ = false;  // at the end: no line was left out for being edited
+  Py_ssize_t logical_index_ = 0;       // in body_
+  Py_ssize_t not_parsed_count_ = 0;
+  std::string self_dot_;  // "self." in a method, "cls." in a class method
+  bool self_is_class_ = false;
+  NameTable type_equivs_, inst_type_equivs_, domains_;
+  absl::flat_hash_map<ScopeName, int> times_seen_;  // for debugging: each nested scope should be met once
+  std::string suffixed_;                            // the record being stored; kept for its memory
 
   CStmtSpan* ScopeDef() const { return fScopeDef.get() == _kNoValueLogical.get() ? nullptr : fScopeDef.native(); }
   bool IsMethod() const { return fContainingClassDef && fContainingClassDef.get() != _kNoValueLogical.get(); }

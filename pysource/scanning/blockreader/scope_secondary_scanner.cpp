@@ -34,19 +34,19 @@ bool IsWork(std::string_view name, std::string_view record) {
 void CSingleScopeSecondaryScanner::Init(Facts primary_info, py::Ref<CLogger> log,
                                         py::Ref<_CSharedObjectsForSecondaryScanners> shared_objects, py::Object ana_mgr,
                                         bool scanning_whole_file) {
-  if (fPrimaryInfo) py::Raise(PyExc_RuntimeError, "a scanner is initialised only once");
+  if (primary_facts) py::Raise(PyExc_RuntimeError, "a scanner is initialised only once");
   if (!shared_objects) shared_objects = _CSharedObjectsForSecondaryScanners::New(std::move(ana_mgr));
   _CScannerBase::Init(primary_info.For("key").key.For("for_scope").for_scope, shared_objects->fDerivedScanName,
                       std::move(log));
   if (kVerboseLogging) py::Print(StrConcat({"Start secondary scan of ", fScope->name}));
-  fPrimaryInfo = std::move(primary_info);
+  primary_facts = std::move(primary_info);
   _fSharedObjects = std::move(shared_objects);
   _fScanningWholeFile = scanning_whole_file;
   fDerivedInfoDict = decltype(fDerivedInfoDict)::New();
-  _fNeedsScanLocs = py::SetOf<Location>::New();
-  for (auto [name, records] : fPrimaryInfo->type_equivs)
+  needs_scan_locs_ = py::SetOf<Location>::New();
+  for (auto [name, records] : primary_facts->type_equivs)
     for (std::string_view record : NonNestedParts(records, ';'))
-      if (IsWork(name, record)) _fItemsToScan.push_back({name, record, records});
+      if (IsWork(name, record)) items_to_scan_.push_back({name, record, records});
 }
 
 ScanState CSingleScopeSecondaryScanner::Scan(double end_time) {
@@ -82,9 +82,9 @@ ScanState CSingleScopeSecondaryScanner::Scan(double end_time) {
 
 ScanState CSingleScopeSecondaryScanner::ScanItems(double end_time, CInferContext& slice_ctx) {
   // What goes on from an earlier slice has its time, so that what is learned doesn't depend on how busy the machine is.
-  const double share = _fInterruptedItem ? kMaxInferenceTime / kMaxTries : 0;
+  const double share = interrupted_item_ ? kMaxInferenceTime / kMaxTries : 0;
   const double end_time_of_retries = std::max(end_time, GetNowTime() + share);
-  while (_fInterruptedItem || !_fItemsToScan.empty()) {
+  while (interrupted_item_ || !items_to_scan_.empty()) {
     WorkItem item = TakeItem();
     std::optional<OwnedContext> own_ctx;
     if (item.tries) own_ctx.emplace(Engine().NewContext(end_time_of_retries, true));
@@ -93,11 +93,11 @@ ScanState CSingleScopeSecondaryScanner::ScanItems(double end_time, CInferContext
     const bool again = ScanItem(item, ctx);
     if (own_ctx) NoteWhatWasRead(ctx);
     const bool out_of_time = slice_ctx.abandoned || OutOfTime(end_time);
-    _fInterruptedNeedsScan = BeginWaitingForScans(ctx);
-    item.takes_incomplete = !_fInterruptedNeedsScan && (_fFinalTry || !ctx.abandoned);
-    if (_fInterruptedNeedsScan || (ctx.abandoned ? _fHasMoreTime : again && !_fFinalTry))
-      _fInterruptedItem = std::move(item);
-    if (_fInterruptedNeedsScan) return kWaitingForScans;
+    interrupted_needs_scan_ = BeginWaitingForScans(ctx);
+    item.takes_incomplete = !interrupted_needs_scan_ && (is_final_try_ || !ctx.abandoned);
+    if (interrupted_needs_scan_ || (ctx.abandoned ? has_more_time_ : again && !is_final_try_))
+      interrupted_item_ = std::move(item);
+    if (interrupted_needs_scan_) return kWaitingForScans;
     if (out_of_time) return kTimedOut;
   }
   return kFinishedScanning;
@@ -105,16 +105,16 @@ ScanState CSingleScopeSecondaryScanner::ScanItems(double end_time, CInferContext
 
 auto CSingleScopeSecondaryScanner::TakeItem() -> WorkItem {
   WorkItem item;
-  if (_fInterruptedItem) {
-    item = *std::exchange(_fInterruptedItem, std::nullopt);
-    item.tries += !_fInterruptedNeedsScan;
+  if (interrupted_item_) {
+    item = *std::exchange(interrupted_item_, std::nullopt);
+    item.tries += !interrupted_needs_scan_;
   } else {
-    item = std::move(_fItemsToScan.back());
-    _fItemsToScan.pop_back();
+    item = std::move(items_to_scan_.back());
+    items_to_scan_.pop_back();
   }
-  _fInterruptedNeedsScan = false;
-  _fHasMoreTime = item.tries < kMaxTries;
-  _fFinalTry = item.takes_incomplete || !_fHasMoreTime;
+  interrupted_needs_scan_ = false;
+  has_more_time_ = item.tries < kMaxTries;
+  is_final_try_ = item.takes_incomplete || !has_more_time_;
   return item;
 }
 
@@ -134,7 +134,7 @@ bool CSingleScopeSecondaryScanner::ScanItem(const WorkItem& item, CInferContext&
 
 // With its stubs: the facts of a source's scope have theirs merged in. The standard library never changes.
 void CSingleScopeSecondaryScanner::NoteFileRead(const Location& loc) {
-  const auto& files = Shared().fFilesRead;
+  const auto& files = Shared().files_read;
   if (files.Contains(loc) || Places().IsStdlibModule(loc)) return;
   files.Set(loc, Cache().GetDiskModTimeUsed(loc).value());
   for (const Location& stub : Places().GetSecondaryLocations(loc)) NoteFileRead(stub);
@@ -152,7 +152,7 @@ void CSingleScopeSecondaryScanner::NoteWhatWasRead(CInferContext& ctx) {
     if (!is_on_disk) unsaved_scopes_read_.Add(scope);
   }
   for (const ResolvedImport& import : ctx.ResolvedImports())
-    if (!Places().IsStdlibModule(import.from_loc)) Shared().fImportsFollowed.Add(import.name);
+    if (!Places().IsStdlibModule(import.from_loc)) Shared().imports_followed.Add(import.name);
 }
 
 // ---- missing scans
@@ -167,30 +167,30 @@ ScanRequests CSingleScopeSecondaryScanner::_PrimaryScansNeeded(CInferContext& ct
 
 bool CSingleScopeSecondaryScanner::BeginWaitingForScans(CInferContext& ctx) {
   const ScanRequests needed = _PrimaryScansNeeded(ctx);
-  const size_t waited_for = _fCompletedNeedsScan.size();
-  _fCompletedNeedsScan.Add(needed);
-  if (_fCompletedNeedsScan.size() == waited_for) {
+  const size_t waited_for = completed_needs_scan_.size();
+  completed_needs_scan_.Add(needed);
+  if (completed_needs_scan_.size() == waited_for) {
     for (const ScanRequest& request : needed)  // they have brought nothing, so what is learned without them isn't all
-      if (_AddDerivedFor(request.scope->loc)) Shared().fFilesRead.Set(request.scope->loc, kFileModifiedInMemoryMtime);
+      if (_AddDerivedFor(request.scope->loc)) Shared().files_read.Set(request.scope->loc, kFileModifiedInMemoryMtime);
     return false;
   }
-  _fNeedsScanLocs = py::SetOf<Location>::New();
-  for (const ScanRequest& request : needed) _fNeedsScanLocs.Add(request.scope.For("loc").loc);
+  needs_scan_locs_ = py::SetOf<Location>::New();
+  for (const ScanRequest& request : needed) needs_scan_locs_.Add(request.scope.For("loc").loc);
   return true;
 }
 
 // The context's reason doesn't tell: only the first is kept.
 bool CSingleScopeSecondaryScanner::IsUnfinished(CInferContext& ctx) {
-  if (ctx.abandoned && _fHasMoreTime) return true;
+  if (ctx.abandoned && has_more_time_) return true;
   return std::ranges::any_of(_PrimaryScansNeeded(ctx),
-                             [&](const ScanRequest& request) { return !_fCompletedNeedsScan.Contains(request); });
+                             [&](const ScanRequest& request) { return !completed_needs_scan_.Contains(request); });
 }
 
 std::optional<Answers> CSingleScopeSecondaryScanner::_ResolveInThisScope(std::string_view expr_text,
                                                                          bool reduce_resolved, CInferContext& ctx) {
   Answers resolved = Engine().ResolveToResult(ScannedScope().ExprIn(expr_text), ctx)->resolved;
   if (reduce_resolved) resolved = Engine().ReduceResolved(resolved, false, false, ctx);
-  if (ctx.fIncomplete && !_fFinalTry) return {};
+  if (ctx.fIncomplete && !is_final_try_) return {};
   return resolved;
 }
 
@@ -200,7 +200,7 @@ bool CSingleScopeSecondaryScanner::DependsOnLocs(LocationContainer locs, Locatio
     read.push_back(derived.For("scopes_seen").scopes_seen.Get());
     read.back().Add(target);  // its record is that of one version of its file
   }
-  for (const auto& [called, memo] : _fCalledMemo) read.push_back(memo->scopes_seen);
+  for (const auto& [called, memo] : called_memo_) read.push_back(memo->scopes_seen);
   for (const ScopeSet& scopes : read)
     for (const py::Ref<CScope>& scope : scopes)
       if (locs.Contains(scope->loc) && scope->loc != skip_loc) return true;

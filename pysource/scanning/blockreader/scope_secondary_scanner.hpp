@@ -43,18 +43,18 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
     Answers guard_types;
   };
 
-  Facts fPrimaryInfo;  // merged: with what callers and stubs have added, all of it behind prefixes
+  Facts primary_facts;  // merged: with what callers and stubs have added, all of it behind prefixes
   py::Ref<_CSharedObjectsForSecondaryScanners> _fSharedObjects;
   bool _fScanningWholeFile = false;
 
-  PY_COLLECTED(_CScannerBase, fPrimaryInfo, _fSharedObjects, fDerivedInfoDict, _fNeedsScanLocs)
+  PY_COLLECTED(_CScannerBase, primary_facts, _fSharedObjects, fDerivedInfoDict, needs_scan_locs_)
 
   // Without shared objects it takes them from ana_mgr, and without that from the current analysis manager.
   void Init(Facts primary_info, py::Ref<CLogger> log, py::Ref<_CSharedObjectsForSecondaryScanners> shared_objects = {},
             py::Object ana_mgr = {}, bool scanning_whole_file = false);
   ScanState Scan(double end_time) override;  // saves its records when it finishes
 
-  py::SetOf<Location> GetNeedsScanLocs() { return _fNeedsScanLocs; }   // whose primary scans kWaitingForScans asked for
+  py::SetOf<Location> GetNeedsScanLocs() { return needs_scan_locs_; }  // whose primary scans kWaitingForScans asked for
   bool DependsOnLocs(LocationContainer locs, Location skip_loc = {});  // whether what is not yet saved was read there
 
   // The steps of Scan follow. Those that scan an item answer whether it must be tried again; where they give nothing,
@@ -117,13 +117,13 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
     int tries = 0;     // after the first
     bool takes_incomplete = false;
   };
-  std::vector<WorkItem> _fItemsToScan;  // the next one last
-  std::optional<WorkItem> _fInterruptedItem;
-  bool _fInterruptedNeedsScan = false;
-  bool _fFinalTry = false;    // incomplete answers have to do
-  bool _fHasMoreTime = true;  // an item that isn't finished in time is tried again
-  py::SetOf<Location> _fNeedsScanLocs;
-  ScanRequests _fCompletedNeedsScan;  // each is waited for once
+  std::vector<WorkItem> items_to_scan_;  // the next one last
+  std::optional<WorkItem> interrupted_item_;
+  bool interrupted_needs_scan_ = false;
+  bool is_final_try_ = false;  // incomplete answers have to do
+  bool has_more_time_ = true;  // an item that isn't finished in time is tried again
+  py::SetOf<Location> needs_scan_locs_;
+  ScanRequests completed_needs_scan_;  // each is waited for once
 
   py::DictOf<py::Ref<CScope>, Facts> fDerivedInfoDict;
   RecordCollector collector_;
@@ -135,7 +135,7 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
     ScopeSet scopes_seen;  // these two only with a guard or type-variable methods
     ImportSet resolved_imports;
   };
-  absl::flat_hash_map<std::string, std::shared_ptr<const CalledMemo>> _fCalledMemo;  // by the called expression
+  absl::flat_hash_map<std::string, std::shared_ptr<const CalledMemo>> called_memo_;  // by the called expression
 
   // What the caches have answered in this slice: between two slices anything may change.
   struct SliceMemory {
@@ -155,7 +155,7 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
   CDeduceCore& Engine() const { return Shared().fDeduceCore.For("ResolveToResult"); }
   CPlaceStash& Places() const { return Shared().fLocCache.For("WantDerivedInfo"); }
   _CDetailsStoreImpl& DetailsStore() const { return Shared().fDetailsStore.For("GetDetails"); }
-  const CBlockFacts& Primary() const { return fPrimaryInfo.For("key"); }
+  const CBlockFacts& Primary() const { return primary_facts.For("key"); }
 
   ScanState ScanItems(double end_time, CInferContext& slice_ctx);
   WorkItem TakeItem();

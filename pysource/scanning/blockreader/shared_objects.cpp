@@ -24,10 +24,10 @@ void _CSharedObjectsForSecondaryScanners::Init(py::Object ana_mgr) {
   fScanFunctionCalls =
       py::As<bool>(py::Object::Take(PyObject_GetItem(of_manager(py::Name<"fPrefMgr">()).get(), preference.get())));
   fDerivedScanName = py::As<String>(of_manager(py::Name<"fDerivedScanName">()));
-  fFilesRead = decltype(fFilesRead)::New();
-  fImportsFollowed = py::SetOf<String>::New();
+  files_read = decltype(files_read)::New();
+  imports_followed = py::SetOf<String>::New();
 }
 
 void _CSharedObjectsForSecondaryScanners::ReportWhatWasRead(const Location& scanned_loc, bool whole_file) const {
-  if (gReadingsListener) py::Call(gReadingsListener.get(), scanned_loc, fFilesRead, fImportsFollowed, whole_file);
+  if (gReadingsListener) py::Call(gReadingsListener.get(), scanned_loc, files_read, imports_followed, whole_file);
 }

@@ -21,11 +21,11 @@ class _CSharedObjectsForSecondaryScanners final : public py::Instance {
   String fDerivedScanName;
 
   // With the time that each had when first read; -1 for unsaved text, and where a scan that was waited for brought nothing.
-  py::DictOf<Location, double> fFilesRead;
-  py::SetOf<String> fImportsFollowed;
+  py::DictOf<Location, double> files_read;
+  py::SetOf<String> imports_followed;
 
   PY_COLLECTED(py::Instance, fAnalysisMgr, fInfoCache, fDeduceCore, fTypingSupport, fDetailsStore, fLocCache,
-               fFilesRead)
+               files_read)
 
   static py::Ref<_CSharedObjectsForSecondaryScanners> New(py::Object ana_mgr = {});
   void Init(py::Object ana_mgr);  // without one, from the current analysis manager

@@ -35,7 +35,7 @@ bool TestsAttribute(Condition tokens) {
 
 bool Parses(Condition tokens, const _CPerFileInfo& file) {
   try {
-    return py::Ask<"ParseTokenListToNode", bool>(file.fPGenAnalyzer, py::ListOf<std::string_view>::Of(tokens), false);
+    return py::Ask<"ParseTokenListToNode", bool>(file.native_analyzer, py::ListOf<std::string_view>::Of(tokens), false);
   } catch (const py::Error& error) {
     if (!error.Is(PyExc_Exception)) throw;
     return false;
@@ -53,9 +53,9 @@ bool IsSimpleConditionParsable(Condition tokens, _CPerFileInfo& file) {
   if (std::ranges::find(tokens, ";") != tokens.end()) return false;
   std::string key;
   for (std::string_view token : tokens) key.append(token) += '\0';
-  if (auto known = file.fConditionParses.find(key); known != file.fConditionParses.end()) return known->second;
+  if (auto known = file.condition_parses.find(key); known != file.condition_parses.end()) return known->second;
   const bool parses = Parses(tokens, file);
-  return file.fConditionParses[key] = parses;
+  return file.condition_parses[key] = parses;
 }
 
 void SimpleConditional::Update(const CStmtSpan& logical, _CPerFileInfo& file) {

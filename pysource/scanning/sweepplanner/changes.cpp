@@ -41,10 +41,10 @@ void CSweepPlanner::DropUnfinishedScans(const LocationCollection& locs) {
     for (const auto& key : KeysOf(scanners))
       if (!locs || locs.Contains(LocOf(key))) DropUnfinishedScan(scanners, key);
   };
-  drop_from(fActivePrimaryWholeFileScanners);
-  drop_from(fActivePrimarySingleBlockReaders);
-  drop_from(fActiveSecondaryWholeFileScanners);
-  drop_from(fActiveSecondarySingleBlockReaders);
+  drop_from(primary_file_scanners_);
+  drop_from(primary_scope_scanners_);
+  drop_from(secondary_file_scanners_);
+  drop_from(secondary_scope_scanners_);
 }
 
 void CSweepPlanner::AbandonScansDependingOnLocs(const LocationCollection& locs) {
@@ -56,8 +56,8 @@ void CSweepPlanner::AbandonScansDependingOnLocs(const LocationCollection& locs) 
       scanner.destroy();
     }
   };
-  abandon_in(fActiveSecondaryWholeFileScanners, "Abandoning whole file secondary scan of %r: dep changed");
-  abandon_in(fActiveSecondarySingleBlockReaders, "Abandoning secondary scan of %r: dep changed");
+  abandon_in(secondary_file_scanners_, "Abandoning whole file secondary scan of %r: dep changed");
+  abandon_in(secondary_scope_scanners_, "Abandoning secondary scan of %r: dep changed");
 }
 
 // ---- the IDE's signals. Those from the savable manager and the factory still arrive after the coordinator's end.

@@ -41,7 +41,7 @@ static double SliceSeconds() {
 std::optional<bool> CSweepPlanner::_CB_DoIdleAnalysis() {
   double length = SliceSeconds();
   Log("Entering _CB_DoIdleAnalysis()");
-  if (fQuitting) {
+  if (is_quitting_) {
     _ResumeGc();
     Log("Returning False from _CB_DoIdleAnalysis because Vexa in quitting");
     return false;
@@ -63,7 +63,7 @@ std::optional<bool> CSweepPlanner::_CB_DoIdleAnalysis() {
 }
 
 bool CSweepPlanner::RunSlice(double length) {
-  if (fStatusTimeout.IsNone()) EnsureStatusTimeout();
+  if (status_timeout_.IsNone()) EnsureStatusTimeout();
   double now = GetNowTime();
   if (_fActiveIdleStart < 0) _fActiveIdleStart = _fLastLogQueue = now;
   else if (_fLastLogQueue >= 0 && now > _fLastLogQueue + kSecondsBetweenQueueLogs) {
@@ -141,12 +141,12 @@ py::Object CSweepPlanner::GetStatus() {
 bool CSweepPlanner::_CB_UpdateStatus() {
   Emit(this, py::Name<"scan-status-update">(), this, GetStatus());
   if (!QueuesEmpty(false)) return true;
-  fStatusTimeout = {};
+  status_timeout_ = {};
   return false;
 }
 
 void CSweepPlanner::EnsureStatusTimeout() {
-  if (QueuesEmpty(false) || !fStatusTimeout.IsNone()) return;
-  fStatusTimeout =
+  if (QueuesEmpty(false) || !status_timeout_.IsNone()) return;
+  status_timeout_ =
       Call<"timeout", "timeout_add_while_alive">(kStatusMilliseconds, BoundMethod<"_CB_UpdateStatus">(this), this);
 }

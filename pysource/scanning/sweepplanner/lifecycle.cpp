@@ -22,9 +22,9 @@ void CSweepPlanner::Init(int32_t idle_priority, py::Object ana_mgr) {
 }
 
 void CSweepPlanner::InitTables() {
-  Renew(_fPendingParseables, _fRemoteLocationsReady, fActivePrimaryWholeFileScanners, fActiveSecondaryWholeFileScanners,
-        fActivePrimarySingleBlockReaders, fActiveSecondarySingleBlockReaders, _fScannerWaiters, _fActiveScanNowPairs,
-        _fPendingScanNowPairs, _fMTimeAtLastWholeFileCheck, _fLastScanCompleted, fCompletedLocs, _fScanFailureCounts,
+  Renew(_fPendingParseables, _fRemoteLocationsReady, primary_file_scanners_, secondary_file_scanners_,
+        primary_scope_scanners_, secondary_scope_scanners_, _fScannerWaiters, _fActiveScanNowPairs,
+        _fPendingScanNowPairs, _fMTimeAtLastWholeFileCheck, _fLastScanCompleted, completed_locs_, _fScanFailureCounts,
         _fCompletedScanCount, _fLocsQueuedInHelper, _fPrimaryScansInHelper, _fPendingHelperPairsFirst,
         _fPendingHelperPairsLast);
   _fIncompleteScansByLoc = decltype(_fIncompleteScansByLoc)::New(PySet_Type);
@@ -101,7 +101,7 @@ void CSweepPlanner::FlushQueue() {
 
 void CSweepPlanner::_destroy_impl() {
   _CancelIdle();
-  if (!fStatusTimeout.IsNone()) Call<"timeout", "timeout_remove">(fStatusTimeout);
+  if (!status_timeout_.IsNone()) Call<"timeout", "timeout_remove">(status_timeout_);
   RemoveIdle(_fHelperFlushIdleTag);
   RemoveIdle(_fPendingParseablesIdle);
   ClearList(_fPendingParseables);

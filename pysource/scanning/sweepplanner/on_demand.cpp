@@ -25,7 +25,7 @@ bool CSweepPlanner::TryToScanDictNow(py::Object, py::Object, const ScanRequests&
   for (const ScanRequest& scan : needed) {
     if (_fActiveScanNowPairs.Contains(scan)) continue;
     if (scan.scan_name == primary) wanted.Add(scan);
-    else _DbgCountQueued("scan-now-deferred", {}, 1, AddScopesToSecondaryQueue({scan.scope}));
+    else CountQueued("scan-now-deferred", {}, 1, AddScopesToSecondaryQueue({scan.scope}));
   }
   if (wanted.empty()) return false;
 
@@ -92,6 +92,6 @@ py::Object CSweepPlanner::ScanPrimaryNow(const AnyScanner& scanner, const py::Re
 void CSweepPlanner::TakeOverQueuedScan(const AnyScanner& scanner, const py::Ref<CScope>& scope) {
   MaybePriority priority = Queue()->_FindScanPriority(scope, PrimaryScanName());
   if (!priority || !Queue()->RemoveScan(scope, PrimaryScanName())) return;
-  DropUnfinishedScan(fActivePrimarySingleBlockReaders, scope);
+  DropUnfinishedScan(primary_scope_scanners_, scope);
   QueueAfterScopeScan(scanner, scope, priority);
 }

@@ -70,7 +70,6 @@ struct CSweepPlanner::FromPython : CDestroyable::FromPython<T> {
 
 static void RegisterFields(py::Class<Planner>& planner) {
 #define FIELD(name) ReadOnly<&Planner::name>(#name)
-#define PRIVATE_FIELD(name) ReadOnly<&Planner::name>("_CSweepPlanner__" #name)
   planner.Writable<&Planner::_fAnalyzeFoundImports>("_fAnalyzeFoundImports")
       .FIELD(fAnaMgr)
       .FIELD(fPrefMgr)
@@ -110,16 +109,15 @@ static void RegisterFields(py::Class<Planner>& planner) {
       .FIELD(_fPendingHelperPairsFirst)
       .FIELD(_fPendingHelperPairsLast)
       .FIELD(_fHelperCallbackObjConnected)
-      .PRIVATE_FIELD(fActiveLoc)
-      .PRIVATE_FIELD(fActivePrimaryWholeFileScanners)
-      .PRIVATE_FIELD(fActivePrimarySingleBlockReaders)
-      .PRIVATE_FIELD(fActiveSecondaryWholeFileScanners)
-      .PRIVATE_FIELD(fActiveSecondarySingleBlockReaders)
-      .PRIVATE_FIELD(fCompletedLocs)
-      .PRIVATE_FIELD(fStatusTimeout)
-      .PRIVATE_FIELD(fQuitting);
+      .ReadOnly<&Planner::active_loc_>("_CSweepPlanner__fActiveLoc")
+      .ReadOnly<&Planner::primary_file_scanners_>("_CSweepPlanner__fActivePrimaryWholeFileScanners")
+      .ReadOnly<&Planner::primary_scope_scanners_>("_CSweepPlanner__fActivePrimarySingleBlockReaders")
+      .ReadOnly<&Planner::secondary_file_scanners_>("_CSweepPlanner__fActiveSecondaryWholeFileScanners")
+      .ReadOnly<&Planner::secondary_scope_scanners_>("_CSweepPlanner__fActiveSecondarySingleBlockReaders")
+      .ReadOnly<&Planner::completed_locs_>("_CSweepPlanner__fCompletedLocs")
+      .ReadOnly<&Planner::status_timeout_>("_CSweepPlanner__fStatusTimeout")
+      .ReadOnly<&Planner::is_quitting_>("_CSweepPlanner__fQuitting");
 #undef FIELD
-#undef PRIVATE_FIELD
 }
 
 static void RegisterRequests(py::Class<Planner>& planner) {

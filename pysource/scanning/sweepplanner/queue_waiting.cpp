@@ -6,7 +6,7 @@
 using namespace sweep;
 
 void _CScanQueue::Requeue(const ScanItem& item, const char* site) {
-  _DbgCountQueued(site, item.scan_name(), 1, AddScanScopes({item.scope()}, item.scan_name(), item.priority()));
+  CountQueued(site, item.scan_name(), 1, AddScanScopes({item.scope()}, item.scan_name(), item.priority()));
 }
 
 // ---- for the inspection of a remote location

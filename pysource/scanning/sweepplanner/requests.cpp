@@ -47,7 +47,7 @@ void CSweepPlanner::AddNeedsScanSetToQueues(const ScanRequests& needed) {
       primary.push_back(alone ? scope : WildcardScope(scope->loc));
     } else if (scan_name == DerivedScanName()) secondary.push_back(scope);
   }
-  if (!secondary.empty()) _DbgCountQueued("needs-scan", {}, secondary.size(), AddScopesToSecondaryQueue(secondary));
+  if (!secondary.empty()) CountQueued("needs-scan", {}, secondary.size(), AddScopesToSecondaryQueue(secondary));
   if (!primary.empty()) AddScopesToPrimaryQueue(primary);
 }
 
@@ -65,7 +65,7 @@ void CSweepPlanner::_CB_NeedsScanAdded(py::Object, ScanRequests stale, MaybePrio
       for (const ScopeName& name : {scope->name, WildcardScopeName()})
         _fLastScanCompleted.Get(LocOf(scope)).Erase({name, scan_name});
     Py_ssize_t count = Queue()->AddScanScopes(scopes, scan_name, PriorityFor(true, priority));
-    _DbgCountQueued("needs-scan-added", scan_name, scopes.size(), count);
+    CountQueued("needs-scan-added", scan_name, scopes.size(), count);
   }
   _ScheduleIdle();
 }
@@ -73,14 +73,14 @@ void CSweepPlanner::_CB_NeedsScanAdded(py::Object, ScanRequests stale, MaybePrio
 // A derived scan of a whole file that is under way goes back to the scopes that it has passed. Gives what is left to be
 // queued.
 ScanRequests CSweepPlanner::HandOverToWholeFileScans(ScanRequests stale) {
-  if (fActiveSecondaryWholeFileScanners.empty()) return stale;
+  if (secondary_file_scanners_.empty()) return stale;
   Location running_in;
   if (ScanItem item = fActiveScanItem; item && IsWholeFile(item.scope()) && item.scan_name() == DerivedScanName())
-    if (AnyScanner scanner = fActiveSecondaryWholeFileScanners.Get(running_in = item.loc()))
+    if (AnyScanner scanner = secondary_file_scanners_.Get(running_in = item.loc()))
       stale = Ask<"FilterNeedsScan", ScanRequests>(scanner, stale);
 
   // A paused scan must be told as well: the queue will take these requests for a part of it.
-  for (const auto& [loc, paused] : ItemsOf(fActiveSecondaryWholeFileScanners)) {
+  for (const auto& [loc, paused] : ItemsOf(secondary_file_scanners_)) {
     if (loc == running_in) continue;
     ScanRequests its_own;
     for (const ScanRequest& scan : stale)

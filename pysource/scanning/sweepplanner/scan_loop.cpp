@@ -27,18 +27,18 @@ void CSweepPlanner::DoScans(double end_time) {
       continue;
     }
 
-    fActiveLoc = item.loc();
+    active_loc_ = item.loc();
     ScanState state = _DoSingleScan(item, end_time);
     if (state == kFinishedScanning) BookCompletion(item, now);
-    else if (state == kWaitingForScans) fActiveLoc = {};
+    else if (state == kWaitingForScans) active_loc_ = {};
     else return;  // it goes on when the item next comes first
   }
 }
 
 // What edits have left to be scanned in visible documents, but no whole files: those would use up a question's time.
-// Then the derived scans of the scopes that the question asks for, but for those that wait for a primary scan: run again
-// before it, they would end without what it brings. A scan that fails is counted and reported, as in the main loop, and
-// the question is answered without it.
+// Then the derived scans of the scopes that the question asks for, but for those that wait for a primary scan: run
+// again before it, they would end without what it brings. A scan that fails is counted and reported, as in the main
+// loop, and the question is answered without it.
 void CSweepPlanner::DoUrgentScans(double end_time, const ScopeList& asked_for, bool primary_only) {
   try {
     std::vector<ScanItem> items;  // of one scan name, the primary ones first
@@ -89,7 +89,7 @@ bool CSweepPlanner::RanTooRecently(const ScanItem& item, double now) const {
 }
 
 bool CSweepPlanner::IsPython(const Location& loc) {
-  if (loc == fActiveLoc) return true;
+  if (loc == active_loc_) return true;
   if (Ask<"endswith", bool>(loc.Url(), std::tuple(".py", ".pi", ".pyi"))) return true;
   return Call<"utils", "IsPythonSource", bool>(loc) || !GetAnalysis(loc, true).IsNone();
 }
@@ -99,9 +99,9 @@ void CSweepPlanner::BookCompletion(const ScanItem& item, double started) {
   Queue()->ScanCompleted(item);
   InfoCache()->Trim();
   EntryFor(_fLastScanCompleted, scope->loc).Set({scope->name, scan_name}, started);
-  fActiveLoc = {};
+  active_loc_ = {};
   if (scan_name == PrimaryScanName()) _PrimaryScansCompleted(LocationCollection::Only(scope->loc));
-  if (scan_name == DerivedScanName()) fCompletedLocs.Add(scope->loc);
+  if (scan_name == DerivedScanName()) completed_locs_.Add(scope->loc);
 }
 
 ScanState CSweepPlanner::_DoSingleScan(const ScanItem& item, double end_time) {

@@ -24,19 +24,19 @@ bool CSweepPlanner::IsUnfinished(const ScanState& state, const AnyScanner& scann
 
 bool CSweepPlanner::DoPrimaryWholeFileScan(const ScanItem& item, double end_time) {
   Location loc = item.loc();
-  AnyScanner scanner = fActivePrimaryWholeFileScanners.Get(loc);
+  AnyScanner scanner = primary_file_scanners_.Get(loc);
   if (!scanner) {
     scanner = AnyScanner(AskWith<"CWholeFilePrimaryScanner">(
         Global<"blockreader">(), {{"incomplete_scope_set", IncompleteScopesOf(loc)}, {"log", fLog}}, loc,
         item.scan_name()));
-    fActivePrimaryWholeFileScanners.Set(loc, scanner);
+    primary_file_scanners_.Set(loc, scanner);
     Log("Starting primary whole file scan: %r", loc);
   }
   ScanState state = RunScanner(scanner, end_time);
   if (IsUnfinished(state, scanner, item)) return true;
 
   Log("Finished primary whole file scan: %r", loc);
-  fActivePrimaryWholeFileScanners.Erase(loc);
+  primary_file_scanners_.Erase(loc);
   ReleaseScannerWaiters(scanner);
   scanner.destroy();
   if (state == kScanAbandoned) return false;
@@ -54,7 +54,7 @@ void CSweepPlanner::QueueAfterFileScan(const ScanItem& item) {
   auto secondaries = Ask<"GetSecondaryLocations", std::optional<LocationList>>(AnalysisFactory(), loc);
   if (secondaries && !secondaries->empty())
     AddScopesToPrimaryQueue(WholeFileScopes(*secondaries), true, item.priority());
-  _DbgCountQueued("after-file-primary", {}, 1, AddScopesToSecondaryQueue({item.scope()}, true, item.priority()));
+  CountQueued("after-file-primary", {}, 1, AddScopesToSecondaryQueue({item.scope()}, true, item.priority()));
 }
 
 AnyScanner CSweepPlanner::NewSingleScopePrimaryScanner(const py::Ref<CScope>& scope) {
@@ -68,16 +68,16 @@ bool CSweepPlanner::DoPrimarySingleScopeScan(const ScanItem& item, double end_ti
     BuildInstanceScopeNoScanning(scope, end_time);
     return false;
   }
-  AnyScanner scanner = fActivePrimarySingleBlockReaders.Get(scope);
+  AnyScanner scanner = primary_scope_scanners_.Get(scope);
   if (!scanner) {
     if (py::Object ana = GetAnalysis(scope->loc, false); !ana.IsNone()) Ask<"UpdateFromCache">(ana);
     scanner = NewSingleScopePrimaryScanner(scope);
-    fActivePrimarySingleBlockReaders.Set(scope, scanner);
+    primary_scope_scanners_.Set(scope, scanner);
     Log("starting primary scope scan: scope=%r, file=%r", scope->name, scope->loc);
   }
   if (IsUnfinished(RunScanner(scanner, end_time), scanner, item)) return true;
 
-  fActivePrimarySingleBlockReaders.Erase(scope);
+  primary_scope_scanners_.Erase(scope);
   ReleaseScannerWaiters(scanner);
   int saved = Ask<"SaveToInfoCache", int>(scanner, false);
   Log("finished primary scope scan: scope=%r, file=%r, saved=%s", scope->name, scope->loc, saved);
@@ -107,7 +107,7 @@ void CSweepPlanner::QueueAfterScopeScan(const AnyScanner& scanner, const py::Ref
   MaybePriority for_imports = fActiveScanItem ? priority : kBackgroundPriority;
   std::vector<InfoBytes> imports = ImportRecordsOf(Attr<"fInfo", Facts>(scanner));
   if (!imports.empty()) AddImportEquivsToQueue(imports, Ask<"GetParentDir", Location>(scope->loc), for_imports);
-  _DbgCountQueued("after-scope-primary", {}, 1, AddScopesToSecondaryQueue({scope}, false, priority));
+  CountQueued("after-scope-primary", {}, 1, AddScopesToSecondaryQueue({scope}, false, priority));
 }
 
 static void FailAssertion(const auto& facts_of_the_case) {
@@ -144,18 +144,18 @@ ScanState CSweepPlanner::HoldIfWaiting(const ScanState& state, const AnyScanner&
 ScanState CSweepPlanner::DoSecondaryWholeFileScan(const ScanItem& item, double end_time) {
   Location loc = item.loc();
   if (!WantDerivedInfo(loc)) return kFinishedScanning;
-  AnyScanner scanner = fActiveSecondaryWholeFileScanners.Get(loc);
+  AnyScanner scanner = secondary_file_scanners_.Get(loc);
   if (!scanner) {
     InfoCache()->ReadUnreadRecords(loc);  // at once: it needs them all
     scanner = Call<"blockreader", "CWholeFileSecondaryScanner", AnyScanner>(loc, item.scan_name(), fLog);
-    fActiveSecondaryWholeFileScanners.Set(loc, scanner);
+    secondary_file_scanners_.Set(loc, scanner);
     Log("Starting secondary whole file scan: %r", loc);
   }
   ScanState state = RunScanner(scanner, end_time);
   if (!HasEnded(state)) return HoldIfWaiting(state, scanner, item);
 
   Log("Finished secondary whole file scan: %r", loc);
-  fActiveSecondaryWholeFileScanners.Erase(loc);
+  secondary_file_scanners_.Erase(loc);
   scanner.destroy();
   return kFinishedScanning;
 }
@@ -166,15 +166,15 @@ ScanState CSweepPlanner::DoSecondarySingleScopeScan(const py::Ref<CScope>& scope
   Facts facts = InfoCache()->GetBlockFacts(scope);
   if (!facts) return kFinishedScanning;
   std::pair key(scope->loc, scope->name);
-  AnyScanner scanner = fActiveSecondarySingleBlockReaders.Get(key);
+  AnyScanner scanner = secondary_scope_scanners_.Get(key);
   if (!scanner) {
     scanner = Call<"blockreader", "CSingleScopeSecondaryScanner", AnyScanner>(facts, fLog, nullptr, fAnaMgr);
-    fActiveSecondarySingleBlockReaders.Set(key, scanner);
+    secondary_scope_scanners_.Set(key, scanner);
   }
   ScanState state = RunScanner(scanner, end_time);
   if (!HasEnded(state)) return HoldIfWaiting(state, scanner, item);
 
   scanner.destroy();
-  fActiveSecondarySingleBlockReaders.Erase(key);
+  secondary_scope_scanners_.Erase(key);
   return kFinishedScanning;
 }

@@ -16,7 +16,7 @@ void ReadDebugSwitchesFromEnvironment() {
   _gDbgDerivedStats = Ask<"get", bool>(environment, "VEXA_TEST_DERIVED_SCAN_STATS");
 }
 
-void _DbgCountQueued(const char* site, const String& scan_name, Py_ssize_t asked, Py_ssize_t added) {
+void CountQueued(const char* site, const String& scan_name, Py_ssize_t asked, Py_ssize_t added) {
   if (!_gDbgDerivedStats) return;
   auto by_site = py::As<CountsBySite>(Global<"_gDbgQueuedBySite">());
   std::string key = scan_name ? site + (":" + std::string(scan_name.view())) : site;

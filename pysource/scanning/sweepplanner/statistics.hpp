@@ -11,5 +11,5 @@ inline py::Variable kDbgRefineStats;    // a dict for the refinement policy's an
 
 void ReadDebugSwitchesFromEnvironment();
 
-void _DbgCountQueued(const char* site, const String& scan_name, Py_ssize_t asked, Py_ssize_t added);
+void CountQueued(const char* site, const String& scan_name, Py_ssize_t asked, Py_ssize_t added);
 void _DbgReportDerived(py::Object tag, py::Object coord);

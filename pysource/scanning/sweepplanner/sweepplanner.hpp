@@ -65,10 +65,10 @@ class CSweepPlanner : public CDestroyable {
 
   // ---- what is being done. A scanner lives from the first slice of its scan to the last.
   ScanItem fActiveScanItem;  // only while its scan runs
-  Location fActiveLoc;       // also between the slices of a scan
-  py::DictOf<Location, AnyScanner> fActivePrimaryWholeFileScanners, fActiveSecondaryWholeFileScanners;
-  py::DictOf<py::Ref<CScope>, AnyScanner> fActivePrimarySingleBlockReaders;
-  py::DictOf<std::pair<Location, ScopeName>, AnyScanner> fActiveSecondarySingleBlockReaders;
+  Location active_loc_;      // also between the slices of a scan
+  py::DictOf<Location, AnyScanner> primary_file_scanners_, secondary_file_scanners_;
+  py::DictOf<py::Ref<CScope>, AnyScanner> primary_scope_scanners_;
+  py::DictOf<std::pair<Location, ScopeName>, AnyScanner> secondary_scope_scanners_;
   py::DictOf<AnyScanner, std::pair<ParkedItems, py::Object>> _fScannerWaiters;  // with the connection that frees them
   py::SetOf<ScanRequest> _fActiveScanNowPairs;                                  // being scanned on demand
   py::SetOf<ScanRequest> _fPendingScanNowPairs;                                 // about to be
@@ -77,16 +77,16 @@ class CSweepPlanner : public CDestroyable {
   DefaultDictOf<Location, py::SetOf<ScopeName>> _fIncompleteScansByLoc;  // the primary scanners keep these sets
   ModTimes _fMTimeAtLastWholeFileCheck;
   py::DictOf<Location, ScanTimes> _fLastScanCompleted;
-  py::SetOf<Location> fCompletedLocs;  // whose derived scan has finished
+  py::SetOf<Location> completed_locs_;  // whose derived scan has finished
   py::DictOf<ScanRequest, Py_ssize_t> _fScanFailureCounts, _fCompletedScanCount;
   CountsBy<ScanRequest> _fScanTripleCompletedCount;
   py::Ref<_CDerivedRefinementPolicy> _fDerivedRefinementPolicy;
 
   // ---- the main loop. The scheduler's tags are empty while no callback is installed.
-  py::Object _fIdleProcId, _fPendingParseablesIdle, _fHelperFlushIdleTag, fStatusTimeout, _fWaitingForPrimaryTimeout;
+  py::Object _fIdleProcId, _fPendingParseablesIdle, _fHelperFlushIdleTag, status_timeout_, _fWaitingForPrimaryTimeout;
   int32_t fIdlePriority = 0;
   Py_ssize_t _fIdleScanSuspendCount = 0;
-  bool fQuitting = false;
+  bool is_quitting_ = false;
   bool fWaitingForRemote = false;
   bool _fGcSuppressed = false;  // by this coordinator, which therefore switches collection on again
   double _fActiveIdleStart = 0, _fLastLogQueue = 0, _fLastGcCollect = 0;
@@ -97,13 +97,13 @@ class CSweepPlanner : public CDestroyable {
   py::Object _fHelperCallbackObjConnected;
 
   PY_COLLECTED(CDestroyable, fAnaMgr, fPrefMgr, fCacheMgr, _fInfoCache, _fDeduceCore, fLog, _fScanQueue,
-               _fPendingParseables, _fRemoteLocationsReady, fActiveScanItem, fActiveLoc,
-               fActivePrimaryWholeFileScanners, fActiveSecondaryWholeFileScanners, fActivePrimarySingleBlockReaders,
-               fActiveSecondarySingleBlockReaders, _fScannerWaiters, _fActiveScanNowPairs, _fPendingScanNowPairs,
-               _fIncompleteScansByLoc, _fMTimeAtLastWholeFileCheck, _fLastScanCompleted, fCompletedLocs,
-               _fScanFailureCounts, _fCompletedScanCount, _fScanTripleCompletedCount, _fDerivedRefinementPolicy,
-               _fIdleProcId, _fPendingParseablesIdle, _fHelperFlushIdleTag, fStatusTimeout, _fWaitingForPrimaryTimeout,
-               _fLocsQueuedInHelper, _fPrimaryScansInHelper, _fPendingHelperPairsFirst, _fPendingHelperPairsLast,
+               _fPendingParseables, _fRemoteLocationsReady, fActiveScanItem, active_loc_, primary_file_scanners_,
+               secondary_file_scanners_, primary_scope_scanners_, secondary_scope_scanners_, _fScannerWaiters,
+               _fActiveScanNowPairs, _fPendingScanNowPairs, _fIncompleteScansByLoc, _fMTimeAtLastWholeFileCheck,
+               _fLastScanCompleted, completed_locs_, _fScanFailureCounts, _fCompletedScanCount,
+               _fScanTripleCompletedCount, _fDerivedRefinementPolicy, _fIdleProcId, _fPendingParseablesIdle,
+               _fHelperFlushIdleTag, status_timeout_, _fWaitingForPrimaryTimeout, _fLocsQueuedInHelper,
+               _fPrimaryScansInHelper, _fPendingHelperPairsFirst, _fPendingHelperPairsLast,
                _fHelperCallbackObjConnected)
   template <class T>
   struct FromPython;
@@ -111,7 +111,7 @@ class CSweepPlanner : public CDestroyable {
 
   // ---- lifecycle.cpp
   void Init(int32_t idle_priority, py::Object ana_mgr);
-  virtual void Quitting() { fQuitting = true; }
+  virtual void Quitting() { is_quitting_ = true; }
   virtual void FlushQueue();  // drops all work
   void _destroy_impl();
 

@@ -45,7 +45,7 @@ void CSweepPlanner::CheckBatch(const _CScanQueue::FilesToCheck& batch) {
     SkipPrimaryScan(loc, now);
     if (Mentions(scans_done, DerivedScanName()) || !WantDerivedInfo(loc)) continue;
     ScanPriority priority = priorities.Get(loc).value_or(kBackgroundPriority);
-    _DbgCountQueued("whole-file-check", {}, 1, AddScopesToSecondaryQueue({WildcardScope(loc)}, false, priority));
+    CountQueued("whole-file-check", {}, 1, AddScopesToSecondaryQueue({WildcardScope(loc)}, false, priority));
   }
   Queue()->RemoveAllForLocations(missing);
   QueueImportsOfUnchanged(unchanged, priorities);
