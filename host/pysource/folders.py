@@ -63,6 +63,9 @@ class CListing:
     def HasModule(self, name):
         return name + ".py" in self.fFiles or name + ".pyi" in self.fFiles or name in self.fExtensions
 
+    def Has(self, name):
+        return name in self.fFolders or self.HasModule(name)
+
     def HasModules(self):
         return bool(self.fFiles or self.fExtensions)
 

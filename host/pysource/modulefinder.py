@@ -24,7 +24,7 @@ class CModule:
         self.fFolders = []
         self.fStubFolders = []  # the same package in typeshed or in NAME-stubs
         self.fInLibrary = False
-        self.fIsData = False  # no module lies in its folders
+        self.fIsData = False  # no module lies in its folders: it only counts where nothing else has its name
         self.fChildren = {}
 
     def GetFiles(self):
@@ -108,26 +108,18 @@ class CModuleFinder:
         if name.startswith("."):
             return folder and self._FindRelative(name, folder)
         top, _, below = name.partition(".")
-        data = []  # only counts where nothing else has that name
-        for package in self._FindTops(top, folder):
-            if package.fIsData:
-                data.append(package)
-            elif module := self._FindBelow(package, below):
-                return module
-        return next(filter(None, (self._FindBelow(package, below) for package in data)), None)
+        package = self._GetTopModule(top, folder is None or self.IsInLibrary(folder))
+        module = self._FindBelow(package, below)
+        if module and not package.fIsData or not folder or not (around := self._FindAround(top, folder)):
+            return module
+        packages = sorted(filter(None, [package, *around]), key=lambda package: package.fIsData)
+        return next(filter(None, (self._FindBelow(package, below) for package in packages)), None)
 
     def _FindRelative(self, name, folder):
         below = name.lstrip(".")
         for _ in range(len(name) - len(below) - 1):
             folder = os.path.dirname(folder)
         return self._FindBelow(self.GetPackageAt(folder), below)
-
-    def _FindTops(self, name, folder):
-        """In turn: what the import path leads to, and what lies around the file."""
-        if module := self._GetTopModule(name, folder is None or self.IsInLibrary(folder)):
-            yield module
-        if folder:
-            yield from self._FindAround(name, folder)
 
     def _FindAround(self, name, folder):
         """A script finds what lies beside it, and what is started from a folder above finds what lies there.
@@ -137,9 +129,9 @@ class CModuleFinder:
         if (name, folder) not in self._fAround:
             found = []
             if self.IsOwn(folder) and folder not in self._fRoots:
-                module = self._GetChild(self.GetPackageAt(folder), name)
-                is_in_package = self._fListings[folder].HasModule("__init__")
-                if module and not (is_in_package and self._fListings.ImportsItself(module.fPrimary, name)):
+                listing = self._fListings[folder]
+                module = listing.Has(name) and self._GetChild(self.GetPackageAt(folder), name)
+                if module and not (listing.HasModule("__init__") and self._fListings.ImportsItself(module.fPrimary, name)):
                     found.append(module)
                 found += self._FindAround(name, os.path.dirname(folder))
             self._fAround[name, folder] = found
@@ -241,24 +233,25 @@ class CModuleFinder:
     def GetPackageAt(self, folder):
         """The package that a folder belongs to, with its other folders; where no import leads there, the folder alone."""
         if folder not in self._fPackages:
-            name = self.GetPackageName(folder)
-            top, _, below = name.partition(".")
-            package = self._FindBelow(self._GetTopModule(top, self.IsInLibrary(folder)), below) if top else None
+            above, leaf = os.path.split(folder)
+            is_on_path = folder not in self._fRoots and self.GetRoot(folder)
+            package = is_on_path and self._GetModuleIn(above, leaf.removesuffix(folders.kStubsSuffix))
             if not package or folder not in package.fFolders + package.fStubFolders:
-                package = self._MakePackage(name, [folder])
-            self._fPackages.setdefault(folder, package)
+                package = self._MakePackage(self.GetPackageName(folder), [folder])
+            self._fPackages.setdefault(folder, package)  # the one above may be known to stand for this one
         return self._fPackages[folder]
+
+    def _GetModuleIn(self, folder, leaf):
+        """What imports lead to by the name that it has there: perhaps another one, which hides it."""
+        if folder in self._fRoots:
+            return self._GetTopModule(leaf, self.IsInLibrary(folder))
+        return self._GetChild(self.GetPackageAt(folder), leaf)
 
     def GetModuleOf(self, path):
         """None for a file that no listing has and that stands in for nothing."""
         folder, file = os.path.split(path)
         stem = file.rpartition(".")[0]
-        if stem == "__init__":
-            module = self.GetPackageAt(folder)
-        elif folder in self._fRoots:
-            module = self._GetTopModule(stem, self.IsInLibrary(folder))
-        else:
-            module = self._GetChild(self.GetPackageAt(folder), stem)
+        module = self.GetPackageAt(folder) if stem == "__init__" else self._GetModuleIn(folder, stem)
         if not (module and path in module.GetFiles()) and self._fListings[folder].HasModule(stem):
             module = self._MakeModule(stem, folder, stem)  # another one hides it from imports
         return module if module and path in module.GetFiles() else None

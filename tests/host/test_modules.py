@@ -16,7 +16,7 @@ FILES = """
     project/scripts/helpers.py project/scripts/daily/report.py project/src/shop/stock.py project/src/pkg/x.py
     project/scripts/space.py project/scripts/data.py project/data/x/y.csv
     project/tool/setup.py project/tool/docs/conf.py project/tool/tool/__init__.py project/tool/tool/part.py
-    project/kit/setup.py project/kit/src/kit/__init__.py
+    project/kit/setup.py project/kit/src/kit/__init__.py project/site/gear/setup.py project/site/gear/gear/__init__.py
     more/space/b.py more/lib/__init__.py more/lib/part.py more/lib-stubs/__init__.pyi more/lib-stubs/part.pyi more/typed.py
 """
 
@@ -82,6 +82,8 @@ def places(top, factory):
     ("space", "project/scripts", "project/space/__init__.py more/space/__init__.py"),
     ("tool", "project/scripts", "project/tool/tool/__init__.py project/tool/__init__.py"),
     ("kit", "project/tool/tool", "project/kit/src/kit/__init__.py project/kit/__init__.py"),
+    ("gear", "project/site", "project/site/gear/gear/__init__.py project/site/gear/__init__.py"),  # though site is the library's
+    ("b", "project/space", ""),  # lies in the other folder of the package
     ("tool.part", "project/tool", "project/tool/tool/part.py"),
     ("tool.tool.part", "project", "project/tool/tool/part.py"),
     ("tool.docs.conf", "project", "project/tool/docs/conf.py"),
@@ -92,6 +94,8 @@ def places(top, factory):
     (".sub", None, ""),
 ])
 def test_the_files_of_a_name(factory, places, name, folder, files):
+    for place in files.split():
+        factory.GetPrimaryLocation(places(place))  # what was asked before changes no answer
     found = factory.GetAllLocsForName(name, folder and places(folder), False)
     assert list(map(places, found)) == files.split()
     for loc in found:  # and back
