@@ -48,6 +48,7 @@ class CModuleFinder:
         self._fAbsent = stubs.ReadAbsentModules(py_config.fTypeshedDir, py_config.version_triple)
         self._fTopModules = {}
         self._fAround = {}
+        self._fStarts = {}
         self._fPackages = {}
         self._fRootOf = {}
         self._fInLibrary = {}
@@ -122,20 +123,35 @@ class CModuleFinder:
         return self._FindBelow(self.GetPackageAt(folder), below)
 
     def _FindAround(self, name, folder):
-        """A script finds what lies beside it, and what is started from a folder above finds what lies there.
+        """What lies in a folder where the program may have been started.
 
         But what is called like an installed module because it adapts that for its package, and so imports it, isn't meant.
         """
         if (name, folder) not in self._fAround:
-            found = []
-            if self.IsOwn(folder) and folder not in self._fRoots:
-                listing = self._fListings[folder]
-                module = listing.Has(name) and self._GetChild(self.GetPackageAt(folder), name)
-                if module and not (listing.HasModule("__init__") and self._fListings.ImportsItself(module.fPrimary, name)):
-                    found.append(module)
-                found += self._FindAround(name, os.path.dirname(folder))
-            self._fAround[name, folder] = found
+            found = self._fAround[name, folder] = []
+            for start in self._GetStarts(folder):
+                if self._fListings[start].Has(name) and (module := self._GetChild(self.GetPackageAt(start), name)):
+                    if not (self._IsPackage(start) and self._fListings.ImportsItself(module.fPrimary, name)):
+                        found.append(module)
         return self._fAround[name, folder]
+
+    def _GetStarts(self, folder):
+        """The folders, from this one upwards, where a program may have been started that imports its files.
+
+        Not those within a package: what one calls like an installed module would be found from all that lies below.
+        """
+        if folder not in self._fStarts:
+            starts = self._fStarts[folder] = []
+            start = folder
+            while start not in self._fRoots and self.IsOwn(start):
+                above = os.path.dirname(start)
+                if start == folder or above in self._fRoots or not (self._IsPackage(start) and self._IsPackage(above)):
+                    starts.append(start)
+                start = above
+        return self._fStarts[folder]
+
+    def _IsPackage(self, folder):
+        return self._fListings[folder].HasModule("__init__")
 
     def _FindBelow(self, module, name):
         for part in name.split(".") if name else ():

@@ -289,7 +289,9 @@ class CWorkspace:
         if new or came_or_went or has_new_path:
             self._fRescans.QueueWhole(new)
             self._fRescans.NoteModules(came_or_went)  # which tells all who looked for the project's own
-            if has_new_path or any(map(factory.IsSitePackagesModule, came_or_went)):
+            # Whether a folder is a package decides where the files below it find others.
+            packages = [loc for loc in came_or_went if loc.fName == "__init__.py" and factory.IsOwnFile(loc)]
+            if has_new_path or packages or any(map(factory.IsSitePackagesModule, came_or_went)):
                 self._fRescans.QueueMisled()
 
     def _NoticeChangedFiles(self, locations):

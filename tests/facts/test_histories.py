@@ -270,6 +270,16 @@ def test_calls_teach_their_neighbour_in_a_package_once_it_no_longer_adapts_anoth
     assert w.Resolve("app/lib.py", 3, "a") == INT
 
 
+def test_calls_teach_a_module_above_only_while_its_folder_is_not_within_a_package(open_workspace, tmp_path):
+    w = open_workspace({"app/__init__.py": "", "app/jobs/lib.py": CALLEE, "app/jobs/daily/run.py": "import lib\nlib.f(1)\n"})
+    init = tmp_path / "app/jobs/__init__.py"
+    for change, taught in (init.touch, []), (init.unlink, INT):
+        change()
+        w.Refresh()
+        w.Settle()
+        assert w.Resolve("app/jobs/lib.py", 2, "a") == taught
+
+
 @pytest.mark.parametrize("folder, taught", [("src", INT), ("env/src/other", [])])
 def test_callers_teach_a_project_that_is_installed_in_place_but_not_its_environment(
         open_workspace, tmp_path, install_at, folder, taught):

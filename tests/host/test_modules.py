@@ -17,6 +17,7 @@ FILES = """
     project/scripts/space.py project/scripts/data.py project/data/x/y.csv
     project/tool/setup.py project/tool/docs/conf.py project/tool/tool/__init__.py project/tool/tool/part.py
     project/kit/setup.py project/kit/src/kit/__init__.py project/site/gear/setup.py project/site/gear/gear/__init__.py
+    project/pkg/deep/low.py project/pkg/deep/more/x.py
     more/space/b.py more/lib/__init__.py more/lib/part.py more/lib-stubs/__init__.pyi more/lib-stubs/part.pyi more/typed.py
 """
 
@@ -72,6 +73,9 @@ def places(top, factory):
     (".", "more/lib-stubs", "more/lib/__init__.py more/lib-stubs/__init__.pyi"),
     ("..sub", "project/pkg/deep", "project/pkg/sub.py"),
     ("sub", "project/pkg", "project/pkg/sub.py"),
+    ("sub", "project/pkg/deep/more", "project/pkg/sub.py"),
+    ("low", "project/pkg/deep", "project/pkg/deep/low.py"),
+    ("low", "project/pkg/deep/more", ""),  # nobody starts a program in between
     ("sub", "project", ""),
     ("sub", "more/lib", ""),
     ("helpers", "project/scripts", "project/scripts/helpers.py"),
