@@ -467,6 +467,17 @@ def stops_in_a_program_that_traces_itself():
             same((debugged.seen, lines, left), (["line work:%d" % line for line in stops], traced, own))
     same(modules, [bdb, bdb])
 
+    debugged.steps = [lambda frame: tracer.raise_exception(None, KeyError())]
+    tracer.start_trace()
+    sys.settrace(own)
+    try:
+        work(tracer.breakpointhook)
+    except KeyError:
+        return
+    finally:
+        sys.settrace(None)
+    raise AssertionError("what the user has raised there is lost")
+
 
 @case
 def the_end_of_tracing():

@@ -243,7 +243,7 @@ static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObje
 
 [[gnu::noinline]] static int dispatch_event(PyFrameObject* frame, int event, PyObject* arg) {
   if (in_unconfirmed_fork()) return 0;
-  // What yields may go on while the program traces itself.
+  // A generator may go on while the program traces itself, and all its lines are wanted then.
   if (event == PyTrace_RETURN && gSelf.idle_thread.use_idle_thread) switch_frame_trace_lines(frame, true);
   bool idle_call_due = time_for_idle_call(true);
   if (!idle_call_due && nothing_waits() && !gSelf.exceptions.frame_exc_info && is_quiet(frame, event, arg)) return 0;
@@ -254,7 +254,7 @@ static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObje
   if (idle_call_due || !nothing_waits() || !is_quiet(frame, event, arg)) {
     do {  // a thread that waited while the tracing began anew stops for the new one
       tThreadData* thread = find_current_thread_data(&gSelf.threads);
-      if (!thread) {
+      if (!thread) {  // as after a reset, which can't take the tracer out of other threads in each version
         SavedError saved;
         if (!gSelf.tracing) remove_tracer_from_thread(py.PyThreadState_Get());
         result = 0;
@@ -327,7 +327,8 @@ int tracer_break_at_current_line(bool take_mutex) {
     ReplaceRef(thread->curr_frame, frame);
     result = call_server(gSelf.line_cb, frame) ? 0 : -1;
     ReplaceRef(thread->curr_frame, outer_frame);
-    if (replaced && !thread->stop_frame) {  // the program traces itself, and the user doesn't want to step
+    // A program that traces itself goes on with that, unless its user wants to step, or to have something raised.
+    if (replaced && !thread->stop_frame && !thread->pending_exception) {
       switch_on_all_lines(frame);
       set_thread_state_trace_cfunc(tstate, own_function, own_tracer);
     }
