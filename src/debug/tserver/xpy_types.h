@@ -136,4 +136,4 @@ enum { Py_LT = 0, Py_LE = 1, Py_EQ = 2, Py_NE = 3, Py_GT = 4, Py_GE = 5 };
 enum { Py_single_input = 256, Py_file_input = 257, Py_eval_input = 258 };
 enum { Py_PRINT_RAW = 1 };
 enum { NOWAIT_LOCK = 0, WAIT_LOCK = 1 };
-enum { PyGILState_LOCKED = 0, PyGILState_UNLOCKED = 1 };
+enum { PyGILState_LOCKED = 0 };

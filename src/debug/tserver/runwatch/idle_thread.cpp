@@ -63,9 +63,12 @@ static void with_gil(tIdleThreadData* data, Work work) {
   lock(data);
   bool may_wait = !data->exiting && !py._Py_IsFinalizing();
   unlock(data);
-  PyGILState_STATE state = may_wait ? py.PyGILState_Ensure() : PyGILState_UNLOCKED;
+  if (!may_wait) {
+    py.PyThread_release_lock(data->acquiring_gil_lock);
+    return log_without_python("Failure in acquire_gil_on_idle_thread\n");
+  }
+  PyGILState_STATE state = py.PyGILState_Ensure();
   py.PyThread_release_lock(data->acquiring_gil_lock);
-  if (!may_wait) return log_without_python("Failure in acquire_gil_on_idle_thread\n");
   work();
   remove_thread_data(&gSelf.threads, py.PyThreadState_Get());  // it is none of the program's threads
   py.PyGILState_Release(state);
