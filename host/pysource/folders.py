@@ -79,7 +79,7 @@ class CListing:
     def GetImportables(self):
         """All that can make an import lead elsewhere. Each as its name, and the source file that stands for it.
 
-        The folder itself is among them once it has a module.
+        The folder itself is among them once it has a module: as long as it holds only data, its name may mean another.
         """
         return {*[("", "__init__.py")] * self.HasModules(),
                 *((name, name) for name in self.fFiles if name.rpartition(".")[0].isidentifier()),
@@ -94,7 +94,7 @@ class CListings(dict):
         super().__init__()
         self._fStates = {}  # those of the folders that hold the same names for as long as their state is the same
         self._fSources = {}  # the folders that were searched -> the paths of their sources
-        self._fImportsItself = {}  # (a module's path, its name) -> its state, and whether it does
+        self._fImportsItself = {}  # (a module's path, its name) -> the file's state, and whether it does
 
     def __missing__(self, folder):
         state = _GetState(folder)  # before it is read: what changes meanwhile shows the next time

@@ -103,7 +103,10 @@ class CModuleFinder:
     # ---- from a name to its module
 
     def Find(self, name, folder):
-        """The module that a file in that folder (or None) imports by a name, which may be relative; or None."""
+        """The module that a file in that folder (or None) imports by a name, which may be relative; or None.
+
+        What the import path has comes first, then what lies around the file, from there upwards, and folders of data last.
+        """
         if not name:
             return None
         if name.startswith("."):
@@ -222,7 +225,10 @@ class CModuleFinder:
         return self._MakePackageOfFolders(name, leaf, portions) if portions and namespaces else None
 
     def _MakePackageOfFolders(self, name, leaf, portions):
-        """In a repository such a folder is often that of a project, and holds the package that has its name."""
+        """In a repository such a folder is often that of a project, and holds the package that has its name.
+
+        That package is then known by both ways to it: GetPackageAt comes by here before it looks deeper.
+        """
         above = portions + [os.path.join(folder, "src") for folder in portions if "src" in self._fListings[folder].fFolders]
         namesakes = [os.path.join(folder, leaf) for folder in above if leaf in self._fListings[folder].fFolders]
         namesakes = [folder for folder in namesakes if self._fListings[folder].HasModule("__init__")]

@@ -140,8 +140,9 @@ class CReadings:
                 """SELECT file, reader, time FROM file CROSS JOIN reading ON file = id WHERE url BETWEEN ? AND ?
                    AND time IS NOT NULL AND +reader IN (SELECT id FROM file WHERE url BETWEEN ? AND ?)""",
                 *GetRangeBelow(read), *GetRangeBelow(own.fUrl))
+            # What the import path leads to, it does from every folder, so most need one look for all their readers.
             misled.update(reader for file, reader, time in rows.fetchall()
-                          if not (time != kNowhere and Holds(file, time, self.fOwnFolders[0])  # as from everywhere
+                          if not (time != kNowhere and Holds(file, time, self.fOwnFolders[0])
                                   or Holds(file, time, self._fVault.GetLoc(reader).GetParentDir())))
         return [self._fVault.GetLoc(reader) for reader in misled]
 
