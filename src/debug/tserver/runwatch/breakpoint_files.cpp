@@ -51,7 +51,7 @@ static const char* find_synonym(tBPOpsData* bp, const char* name, const char* ch
   return found;
 }
 
-const char* __tracer_find_module(tBPOpsData* bp, const char* name, const char* checksum) {
+const char* find_loaded_module(tBPOpsData* bp, const char* name, const char* checksum) {
   if (gUseCanonicalPathnames) {
     name = lookup_canonical_pathname(bp->co_table->file_ops, name, bp->use_checksums ? checksum : nullptr);
     if (!name) return nullptr;
@@ -103,7 +103,7 @@ static void resolve_line(tBPOpsData* bp, int line, const char* module, PyObject*
   }
 }
 
-void __tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename) {
+void tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename) {
   DPRINTF(kLogBreakpoints, "__tracer_resolve_bp_filenames(module_filename = %s)\n", dprint_check_str(module_filename));
   if (!module_filename || strlen(module_filename) > kMaxNameLength) {
     DPRINTF(kLogBreakpoints, "  returning because module_filename is NULL\n");
@@ -113,7 +113,7 @@ void __tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename) 
   strcpy(pruned, module_filename);
   prune_py_c_or_o(pruned);
   const char* name = intern_name(pruned);
-  if (!name || __tracer_find_module(bp, name, nullptr)) return;
+  if (!name || find_loaded_module(bp, name, nullptr)) return;
 
   Owned answer = checksum_of(bp, name);
   if (!answer && bp->use_checksums) return;  // the server can't be asked now: it will be when the code runs again
@@ -139,7 +139,7 @@ void __tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename) 
   DPRINTF(kLogBreakpoints, "Done resolving\n");
 }
 
-void __tracer_xfer_module_bps(tBPOpsData* bp, PyObject* module) {
+void tracer_xfer_module_bps(tBPOpsData* bp, PyObject* module) {
   if (!IsInstance(module, py.PyModule_Type_ptr)) return;
   static PyObject* file_key = c_string_to_pystring("__file__");
   PyObject* dict = py.PyModule_GetDict(module);
@@ -155,6 +155,6 @@ void __tracer_xfer_module_bps(tBPOpsData* bp, PyObject* module) {
   constexpr size_t kTexts = sizeof(bp->known_texts) / sizeof(*bp->known_texts);
   const char*& known = bp->known_texts[uintptr_t(text) / 16 % kTexts];
   if (text == known) return;
-  __tracer_resolve_bp_filenames(bp, text);
+  tracer_resolve_bp_filenames(bp, text);
   known = text;
 }

@@ -10,11 +10,11 @@
 // The loaded file that a frame's code belongs to. The file of any code that runs counts as loaded.
 static const char* module_of_frame(tBPOpsData* bp, PyFrameObject* frame) {
   SavedError saved;
-  const char* code_file = __tracer_get_full_path(bp->co_table, frame);
+  const char* code_file = tracer_get_full_path(bp->co_table, frame);
   DPRINTF(kLogBreakpoints, "CODE FILE %s\n", dprint_check_str(code_file));
   if (!code_file) return nullptr;
-  __tracer_resolve_bp_filenames(bp, code_file);
-  return __tracer_find_module(bp, code_file, nullptr);
+  tracer_resolve_bp_filenames(bp, code_file);
+  return find_loaded_module(bp, code_file, nullptr);
 }
 
 static bool any_bp_on_line(tBPOpsData* bp, int line, const char* module) {
@@ -91,7 +91,7 @@ int __tracer_break_here(tBPOpsData* bp, int event, tDispatchCtx* ctx, bool count
   if (!is_frame(frame)) return 0;
   Location location;
   Owned hook;
-  if (__tracer_sub_language_get_frame_category(thread, frame) == kKeyFrame) {
+  if (tracer_sub_language_get_frame_category(thread, frame) == kKeyFrame) {
     hook = Owned::Share(thread->sub_language_hook);
     if (!dispatch_ctx_acquire_mutex(ctx) || !translate_location(event, hook, frame, &location)) return 0;
   } else {

@@ -57,7 +57,7 @@ static void free_break(tBPOpsData* bp, tBreakpoint* b) {
   free(b);
 }
 
-void __tracer_init_bp_ops_data(tBPOpsData* bp, tCOPathnameTable* co_table, int use_checksums) {
+void tracer_init_bp_ops_data(tBPOpsData* bp, tCOPathnameTable* co_table, int use_checksums) {
   CU_InitHashTable(&bp->line_table, sizeof(int));
   CU_InitHashTable(&bp->filename_table, 0);
   memset(bp->known_texts, 0, sizeof(bp->known_texts));
@@ -67,18 +67,18 @@ void __tracer_init_bp_ops_data(tBPOpsData* bp, tCOPathnameTable* co_table, int u
   bp->use_checksums = use_checksums;
 }
 
-void __tracer_clear_bp_ops_data(tBPOpsData* bp, tCOPathnameTable* co_table) {
-  __tracer_clear_all_breaks(bp);
+void tracer_clear_bp_ops_data(tBPOpsData* bp, tCOPathnameTable* co_table) {
+  tracer_clear_all_breaks(bp);
   while (tBreakpoint* b = bp->changed_head) free_break(bp, b);  // deleted ones that nobody asked for
   CU_DeleteHashTable(&bp->line_table);
   CU_DeleteHashTable(&bp->filename_table);
-  __tracer_init_bp_ops_data(bp, co_table, bp->use_checksums);
+  tracer_init_bp_ops_data(bp, co_table, bp->use_checksums);
 }
 
 // --- changes by the server
 
-int __tracer_set_break(tBPOpsData* bp, const char* file, const char* checksum, int line, int enabled, int temporary,
-                       PyObject* cond, int ignore_count) {
+int tracer_set_break(tBPOpsData* bp, const char* file, const char* checksum, int line, int enabled, int temporary,
+                     PyObject* cond, int ignore_count) {
   unsigned id = bp->next_id++;
   auto* b = static_cast<tBreakpoint*>(calloc(1, sizeof(tBreakpoint)));
   if (!b) return -1;
@@ -103,7 +103,7 @@ int __tracer_set_break(tBPOpsData* bp, const char* file, const char* checksum, i
 
   // Finding the module may run the server's code, which may remove the breakpoint again.
   DPRINTF(kLogBreakpoints, "FINDING BP FILENAME SYNONYMS\n");
-  const char* module = __tracer_find_module(bp, b->user_filename, checksum);
+  const char* module = find_loaded_module(bp, b->user_filename, checksum);
   DPRINTF(kLogBreakpoints, "  modfile = %s\n", dprint_check_str(module));
   if (!module) {
     DPRINTF(kLogBreakpoints, "No loaded module for the bp... exiting find_bp_filename_synonyms\n");
@@ -129,7 +129,7 @@ static int for_breaks(tBPOpsData* bp, const char* file, int line, Action action)
   return found;
 }
 
-void __tracer_clear_breaks(tBPOpsData* bp, const char* file, int line) {
+void tracer_clear_breaks(tBPOpsData* bp, const char* file, int line) {
   for_breaks(bp, file, line, [&](tBreakpoint* b) {
     unlink_from_line(bp, b);
     free_break(bp, b);
@@ -137,21 +137,21 @@ void __tracer_clear_breaks(tBPOpsData* bp, const char* file, int line) {
   ClearAnyBpsInAllCodeObjects(bp->co_table);
 }
 
-int __tracer_enable_breaks(tBPOpsData* bp, const char* file, int line, int enabled) {
+int tracer_enable_breaks(tBPOpsData* bp, const char* file, int line, int enabled) {
   return for_breaks(bp, file, line, [&](tBreakpoint* b) { b->enabled = enabled != 0; }) && enabled;
 }
 
-int __tracer_ignore_breaks(tBPOpsData* bp, const char* file, int line, int count) {
+int tracer_ignore_breaks(tBPOpsData* bp, const char* file, int line, int count) {
   return for_breaks(bp, file, line, [&](tBreakpoint* b) { b->ignore_count = count; });
 }
 
-int __tracer_set_breaks_cond(tBPOpsData* bp, const char* file, int line, PyObject* cond) {
+int tracer_set_breaks_cond(tBPOpsData* bp, const char* file, int line, PyObject* cond) {
   return for_breaks(bp, file, line, [&](tBreakpoint* b) {
     b->cond = cond == py.Py_None ? nullptr : intern_name(_pystring_to_c_string(cond));
   });
 }
 
-void __tracer_clear_all_breaks(tBPOpsData* bp) {
+void tracer_clear_all_breaks(tBPOpsData* bp) {
   CU_HashSearch search;
   for (auto* e = CU_FirstHashEntry(&bp->line_table, &search); e; e = CU_NextHashEntry(&search)) {
     for (auto* b = static_cast<tBreakpoint*>(e->value); b;) {
@@ -178,7 +178,7 @@ static bool append(PyObject* list, PyObject* item) {
   return held && py.PyList_Append(list, held) == 0;
 }
 
-PyObject* __tracer_get_breaks(tBPOpsData* bp, const char* file, int line) {
+PyObject* tracer_get_breaks(tBPOpsData* bp, const char* file, int line) {
   Owned list(py.PyList_New(0));
   bool ok = list;
   for_breaks(bp, file, line, [&](tBreakpoint* b) {
@@ -188,7 +188,7 @@ PyObject* __tracer_get_breaks(tBPOpsData* bp, const char* file, int line) {
   return ok ? list.release() : out_of_memory();
 }
 
-PyObject* __tracer_get_file_breaks(tBPOpsData* bp, const char* file) {
+PyObject* tracer_get_file_breaks(tBPOpsData* bp, const char* file) {
   Owned list(py.PyList_New(0));
   if (!list) return out_of_memory();
   CU_HashSearch search;
@@ -203,7 +203,7 @@ PyObject* __tracer_get_file_breaks(tBPOpsData* bp, const char* file) {
   return list.release();
 }
 
-PyObject* __tracer_get_changed_bps_lists(tBPOpsData* bp) {
+PyObject* tracer_get_changed_bps_lists(tBPOpsData* bp) {
   Owned deleted(py.PyList_New(0)), changed(py.PyList_New(0));
   if (!deleted || !changed) return out_of_memory();
   for (tBreakpoint* b = bp->changed_head; b; b = b->next_changed) {

@@ -37,24 +37,24 @@ struct tBPOpsData {
   int use_checksums;
 };
 
-void __tracer_init_bp_ops_data(tBPOpsData* bp, tCOPathnameTable* co_table, int use_checksums);
-void __tracer_clear_bp_ops_data(tBPOpsData* bp, tCOPathnameTable* co_table);
+void tracer_init_bp_ops_data(tBPOpsData* bp, tCOPathnameTable* co_table, int use_checksums);
+void tracer_clear_bp_ops_data(tBPOpsData* bp, tCOPathnameTable* co_table);
 
-int __tracer_set_break(tBPOpsData* bp, const char* file, const char* checksum, int line, int enabled, int temporary,
-                       PyObject* cond, int ignore_count);  // the id, -1 when out of memory
-void __tracer_clear_breaks(tBPOpsData* bp, const char* file, int line);
-int __tracer_enable_breaks(tBPOpsData* bp, const char* file, int line, int enabled);
-int __tracer_ignore_breaks(tBPOpsData* bp, const char* file, int line, int count);
-int __tracer_set_breaks_cond(tBPOpsData* bp, const char* file, int line, PyObject* cond);
-void __tracer_clear_all_breaks(tBPOpsData* bp);
-PyObject* __tracer_get_breaks(tBPOpsData* bp, const char* file, int line);
-PyObject* __tracer_get_file_breaks(tBPOpsData* bp, const char* file);
-PyObject* __tracer_get_changed_bps_lists(tBPOpsData* bp);
+int tracer_set_break(tBPOpsData* bp, const char* file, const char* checksum, int line, int enabled, int temporary,
+                     PyObject* cond, int ignore_count);  // the id, -1 when out of memory
+void tracer_clear_breaks(tBPOpsData* bp, const char* file, int line);
+int tracer_enable_breaks(tBPOpsData* bp, const char* file, int line, int enabled);
+int tracer_ignore_breaks(tBPOpsData* bp, const char* file, int line, int count);
+int tracer_set_breaks_cond(tBPOpsData* bp, const char* file, int line, PyObject* cond);
+void tracer_clear_all_breaks(tBPOpsData* bp);
+PyObject* tracer_get_breaks(tBPOpsData* bp, const char* file, int line);
+PyObject* tracer_get_file_breaks(tBPOpsData* bp, const char* file);
+PyObject* tracer_get_changed_bps_lists(tBPOpsData* bp);
 
 // Files (breakpoint_files.cpp).
-void __tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename);
-void __tracer_xfer_module_bps(tBPOpsData* bp, PyObject* module);
-const char* __tracer_find_module(tBPOpsData* bp, const char* name, const char* checksum);
+void tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename);
+void tracer_xfer_module_bps(tBPOpsData* bp, PyObject* module);
+const char* find_loaded_module(tBPOpsData* bp, const char* name, const char* checksum);
 bool checksum_matches(tBPOpsData* bp, const char* pathname, const char* checksum);
 
 // Stops (breakpoint_stops.cpp). The first two may be asked without the debug-server mutex.

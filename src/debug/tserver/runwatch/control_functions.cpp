@@ -39,35 +39,35 @@ static PyObject* init(PyObject*, PyObject* args) {
   }
   if (!IsInstance(a.internal_modules_map, py.PyDict_Type_ptr))
     return fail(py.PyExc_TypeError, "internal_modules_map must be a dict");
-  if (!__tracer_init(gModuleSelf, a)) return nullptr;
+  if (!tracer_init(gModuleSelf, a)) return nullptr;
   DPRINTF(kLogCore, "tracer_init done\n");
   return NewNone();
 }
 
 static PyObject* reset(PyObject*, PyObject*) {
   DPRINTF(kLogCore, "RESET REACHED\n");
-  __tracer_reset();
+  tracer_reset();
   return NewNone();
 }
 
 static PyObject* destroy(PyObject*, PyObject*) {
-  __tracer_destroy();
+  tracer_destroy();
   return NewNone();
 }
 
-static PyObject* start_trace(PyObject*, PyObject*) { return __tracer_start_trace() ? NewNone() : nullptr; }
+static PyObject* start_trace(PyObject*, PyObject*) { return tracer_start_trace() ? NewNone() : nullptr; }
 
 static PyObject* stop_trace(PyObject*, PyObject* args) {
   DPRINTF(kLogCore, "STOP TRACE AFTER %i INSTRUCTIONS\n", int(gSelf.dispatch_count));
   DPRINTF(kLogCore, "%i IMPORT HOOK CALLS WERE MADE\n", int(gSelf.import_hook_calls));
   DPRINTF(kLogCore, "%i UNIQUE IMPORTS WERE MADE\n", int(gSelf.breakpoints.registered_module_count));
   if (!parse(args, ":tracer_stop_trace")) return nullptr;
-  __tracer_stop_trace();
+  tracer_stop_trace();
   return NewNone();
 }
 
 static PyObject* fork_ok(PyObject*, PyObject*) {
-  __tracer_fork_ok();
+  tracer_fork_ok();
   return NewNone();
 }
 

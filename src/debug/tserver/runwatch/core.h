@@ -82,12 +82,12 @@ struct tInitArguments {
   PyObject *import_cb, *default_import, *internal_modules_map;
   float idle_period;
 };
-int __tracer_init(PyObject* module, const tInitArguments& arguments);  // 1, or 0 with an error
-void __tracer_reset();
-void __tracer_destroy();
-int __tracer_start_trace();
-void __tracer_stop_trace();
-void __tracer_fork_ok();
+int tracer_init(PyObject* module, const tInitArguments& arguments);  // 1, or 0 with an error
+void tracer_reset();
+void tracer_destroy();
+int tracer_start_trace();
+void tracer_stop_trace();
+void tracer_fork_ok();
 const char* register_module_direct(PyObject* module);  // the module's full pathname
 
 // Time in ticks: whole seconds here, nanoseconds on macOS.

@@ -23,7 +23,7 @@ static PyObject* set_break(PyObject*, PyObject* args) {
   PyObject* cond;
   if (!parse(args, "ssiiiOi:tracer_set_break", &file, &checksum, &line, &enabled, &temporary, &cond, &ignore_count))
     return nullptr;
-  int id = __tracer_set_break(&gSelf.breakpoints, file, checksum, line, enabled, temporary, cond, ignore_count);
+  int id = tracer_set_break(&gSelf.breakpoints, file, checksum, line, enabled, temporary, cond, ignore_count);
   return id == -1 ? fail(py.PyExc_MemoryError, "Out of memory") : after_change(int_object(id));
 }
 
@@ -31,7 +31,7 @@ static PyObject* clear_breaks(PyObject*, PyObject* args) {
   const char* file;
   int line;
   if (!parse(args, "si:tracer_clear_breaks", &file, &line)) return nullptr;
-  __tracer_clear_breaks(&gSelf.breakpoints, file, line);
+  tracer_clear_breaks(&gSelf.breakpoints, file, line);
   return after_change(NewNone());
 }
 
@@ -39,7 +39,7 @@ static PyObject* enable_breaks(PyObject*, PyObject* args) {
   const char* file;
   int line, enabled;
   if (!parse(args, "sii:tracer_enable_breaks", &file, &line, &enabled)) return nullptr;
-  __tracer_enable_breaks(&gSelf.breakpoints, file, line, enabled);
+  tracer_enable_breaks(&gSelf.breakpoints, file, line, enabled);
   return after_change(NewNone());
 }
 
@@ -47,7 +47,7 @@ static PyObject* ignore_breaks(PyObject*, PyObject* args) {
   const char* file;
   int line, count;
   if (!parse(args, "sii:tracer_ignore_breaks", &file, &line, &count)) return nullptr;
-  __tracer_ignore_breaks(&gSelf.breakpoints, file, line, count);
+  tracer_ignore_breaks(&gSelf.breakpoints, file, line, count);
   return after_change(NewNone());
 }
 
@@ -56,12 +56,12 @@ static PyObject* set_breaks_cond(PyObject*, PyObject* args) {
   int line;
   PyObject* cond;
   if (!parse(args, "siO:tracer_set_breaks_cond", &file, &line, &cond)) return nullptr;
-  __tracer_set_breaks_cond(&gSelf.breakpoints, file, line, cond);
+  tracer_set_breaks_cond(&gSelf.breakpoints, file, line, cond);
   return after_change(NewNone());
 }
 
 static PyObject* clear_all_breaks(PyObject*, PyObject*) {
-  __tracer_clear_all_breaks(&gSelf.breakpoints);
+  tracer_clear_all_breaks(&gSelf.breakpoints);
   return after_change(NewNone());
 }
 
@@ -69,17 +69,17 @@ static PyObject* get_breaks(PyObject*, PyObject* args) {
   const char* file;
   int line;
   if (!parse(args, "si:tracer_get_breaks", &file, &line)) return nullptr;
-  return __tracer_get_breaks(&gSelf.breakpoints, file, line);
+  return tracer_get_breaks(&gSelf.breakpoints, file, line);
 }
 
 static PyObject* get_file_breaks(PyObject*, PyObject* args) {
   const char* file;
   if (!parse(args, "s:tracer_get_file_breaks", &file)) return nullptr;
-  return __tracer_get_file_breaks(&gSelf.breakpoints, file);
+  return tracer_get_file_breaks(&gSelf.breakpoints, file);
 }
 
 static PyObject* get_changed_bps_lists(PyObject*, PyObject* args) {
-  return parse(args, ":get_changed_bps_lists") ? __tracer_get_changed_bps_lists(&gSelf.breakpoints) : nullptr;
+  return parse(args, ":get_changed_bps_lists") ? tracer_get_changed_bps_lists(&gSelf.breakpoints) : nullptr;
 }
 
 static PyObject* breakpointhook(PyObject*, PyObject* args) {
@@ -100,8 +100,8 @@ static PyObject* ignore_exception_loc(PyObject*, PyObject* args) {
   int ignore;
   if (!parse(args, "sOi:tracer_ignore_exception_loc", &file, &line, &ignore)) return nullptr;
   if (!ignore) {
-    __tracer_del_exc_filter(&gSelf.exception_filters, file, line);
-  } else if (!__tracer_add_exc_filter(&gSelf.exception_filters, gSelf.file_ops, file, line)) {
+    tracer_del_exc_filter(&gSelf.exception_filters, file, line);
+  } else if (!tracer_add_exc_filter(&gSelf.exception_filters, gSelf.file_ops, file, line)) {
     return fail(py.PyExc_MemoryError, "Out of memory");
   }
   return py.PyErr_Occurred() ? nullptr : NewNone();
@@ -111,12 +111,12 @@ static PyObject* exception_loc_ignored(PyObject*, PyObject* args) {
   const char* file;
   PyObject* line;
   if (!parse(args, "sO:tracer_exception_loc_ignored", &file, &line)) return nullptr;
-  bool ignored = __tracer_exc_filtered(&gSelf.exception_filters, gSelf.file_ops, file, line);
+  bool ignored = tracer_exc_filtered(&gSelf.exception_filters, gSelf.file_ops, file, line);
   return py.PyErr_Occurred() ? nullptr : int_object(ignored);
 }
 
 static PyObject* clear_exception_ignores(PyObject*, PyObject*) {
-  __tracer_clear_exception_filters(&gSelf.exception_filters);
+  tracer_clear_exception_filters(&gSelf.exception_filters);
   return NewNone();
 }
 
@@ -169,7 +169,7 @@ static PyObject* register_module(PyObject*, PyObject* args) {
 static PyObject* get_frame_file(PyObject*, PyObject* args) {
   PyObject* frame;
   if (!parse(args, "O!:get_frame_file", py.PyFrame_Type_ptr, &frame)) return nullptr;
-  const char* file = __tracer_get_full_path(&gSelf.code_objects, frame);
+  const char* file = tracer_get_full_path(&gSelf.code_objects, frame);
   return file ? c_string_to_pystring(file) : fail(py.PyExc_RuntimeError, "The frame's file is not known");
 }
 
@@ -189,7 +189,7 @@ static PyObject* sub_language_get_active_hook(PyObject*, PyObject* args) {
 static PyObject* sub_language_get_frame_category(PyObject*, PyObject* args) {
   PyObject *id = argument(args, 0), *frame = id ? argument(args, 1) : nullptr;
   if (!frame) return nullptr;
-  return int_object(__tracer_sub_language_get_frame_category(thread_with_id(id), frame));
+  return int_object(tracer_sub_language_get_frame_category(thread_with_id(id), frame));
 }
 
 static PyObject* lookup_canonical(PyObject*, PyObject* args) {

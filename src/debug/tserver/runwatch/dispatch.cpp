@@ -27,7 +27,7 @@ void call_idle_callback() {
   gSelf.next_idle_ticks = get_ticks() + gSelf.idle_period_ticks;
 }
 
-int __should_debug_thread(tThreadData* thread) {
+int should_debug_thread(tThreadData* thread) {
   if (!thread) return 0;
   if (!gSelf.debug_thread_cb) return 1;
   if (thread->should_debug != -1) return thread->should_debug;
@@ -216,7 +216,7 @@ static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObje
   if (thread->pending_exception && !is_end_of_loop(event, arg)) return raise_pending_exception(thread);
   if (dbgserver_mutex_held(thread)) return pass_over("recursive c_dispatch\n");  // the server's own code
   if (!gSelf.debug_all_threads && gSelf.mutex_thread_id != kNobody) return pass_over("ignoring thread in c_dispatch\n");
-  if (!__should_debug_thread(thread)) return pass_over("ignore thread by policy\n");
+  if (!should_debug_thread(thread)) return pass_over("ignore thread by policy\n");
 
   tDispatchCtx ctx = {frame, event, arg, thread};
   Owned outer_frame = Owned::Share(thread->curr_frame);

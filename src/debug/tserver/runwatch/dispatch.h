@@ -29,7 +29,7 @@ int raise_pending_exception(tThreadData* thread);  // -1
 
 bool time_for_idle_call(bool count_event);
 void call_idle_callback();
-int __should_debug_thread(tThreadData* thread);
+int should_debug_thread(tThreadData* thread);
 // The handlers (events.cpp).
 enum { kHandled = 0, kFailure = -1, kPropagate = -2 };
 int dispatch_call_without_mutex(tDispatchCtx* ctx);

@@ -75,12 +75,12 @@ int dispatch_call_without_mutex(tDispatchCtx* ctx) {
           dprint_check_pystr(Owned(get_code_name(code))), dprint_check_str(entry->pathname), get_code_firstlineno(code),
           int(toplevel), long(thread->thread_id));
   if (toplevel) {
-    if (__tracer_top_level_call(frame) != 0) {
+    if (tracer_top_level_call(frame) != 0) {
       DPRINTF(kLogCore, "Exiting dispatch_call on error in __tracer_top_level_call\n");
       return kPropagate;
     }
   } else {
-    __tracer_get_full_path(&gSelf.code_objects, frame);
+    tracer_get_full_path(&gSelf.code_objects, frame);
     entry->is_known_function = !sets_f_trace;
   }
   if (thread->bot_frame == py.Py_None) {
@@ -113,7 +113,7 @@ static bool stops_at_line(tDispatchCtx* ctx) {
 
 void dispatch_line(tDispatchCtx* ctx) {
   DPRINTF(kLogCore, "in dispatch_line: file=%s, lineno=%d\n",
-          dprint_check_str(__tracer_get_full_path(&gSelf.code_objects, ctx->frame)), get_frame_lineno(ctx->frame));
+          dprint_check_str(tracer_get_full_path(&gSelf.code_objects, ctx->frame)), get_frame_lineno(ctx->frame));
   if (!is_frame(ctx->frame) || !stops_at_line(ctx) || !dispatch_ctx_acquire_mutex(ctx)) return;
   if (!call_for_stop(ctx, gSelf.line_cb)) stop_tracing(ctx, "TRACER LINE STOPPED TRACER\n");
 }
@@ -217,7 +217,7 @@ static bool stops_at_return(tDispatchCtx* ctx) {
   tThreadData* thread = ctx->thread;
   PyFrameObject* frame = ctx->frame;
   bool is_return_frame = frame == thread->return_frame, is_stop_frame = frame == thread->stop_frame;
-  if (__tracer_sub_language_get_frame_category(thread, frame) != kOrdinaryFrame || !(is_return_frame || is_stop_frame))
+  if (tracer_sub_language_get_frame_category(thread, frame) != kOrdinaryFrame || !(is_return_frame || is_stop_frame))
     return __tracer_stop_here_without_mutex(ctx, kReturnEvent);
   if (!thread->stop_frame || gSelf.import_cb_active) return false;
   if (is_yield(ctx)) {

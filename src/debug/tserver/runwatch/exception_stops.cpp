@@ -24,9 +24,9 @@ static int line_key(PyObject* line) {
   return key;
 }
 
-void __tracer_init_exception_filters(tExcFilters* filters) { CU_InitHashTable(filters, sizeof(int)); }
+void tracer_init_exception_filters(tExcFilters* filters) { CU_InitHashTable(filters, sizeof(int)); }
 
-void __tracer_clear_exception_filters(tExcFilters* filters) {
+void tracer_clear_exception_filters(tExcFilters* filters) {
   CU_HashSearch search;
   for (auto* e = CU_FirstHashEntry(filters, &search); e; e = CU_NextHashEntry(&search)) {
     for (auto* filter = static_cast<tExcFilter*>(e->value); filter;) {
@@ -36,7 +36,7 @@ void __tracer_clear_exception_filters(tExcFilters* filters) {
     }
   }
   CU_DeleteHashTable(filters);
-  __tracer_init_exception_filters(filters);
+  tracer_init_exception_filters(filters);
 }
 
 static bool is_filtered(tExcFilters* filters, tFileOpsData* file_ops, const char* file, int key) {
@@ -47,11 +47,11 @@ static bool is_filtered(tExcFilters* filters, tFileOpsData* file_ops, const char
   return false;
 }
 
-bool __tracer_exc_filtered(tExcFilters* filters, tFileOpsData* file_ops, const char* file, PyObject* line) {
+bool tracer_exc_filtered(tExcFilters* filters, tFileOpsData* file_ops, const char* file, PyObject* line) {
   return is_filtered(filters, file_ops, file, line_key(line));
 }
 
-bool __tracer_add_exc_filter(tExcFilters* filters, tFileOpsData* file_ops, const char* file, PyObject* line) {
+bool tracer_add_exc_filter(tExcFilters* filters, tFileOpsData* file_ops, const char* file, PyObject* line) {
   int key = line_key(line);
   if (is_filtered(filters, file_ops, file, key)) return true;
   auto* filter = static_cast<tExcFilter*>(malloc(sizeof(tExcFilter)));
@@ -66,7 +66,7 @@ bool __tracer_add_exc_filter(tExcFilters* filters, tFileOpsData* file_ops, const
   return true;
 }
 
-void __tracer_del_exc_filter(tExcFilters* filters, const char* file, PyObject* line) {
+void tracer_del_exc_filter(tExcFilters* filters, const char* file, PyObject* line) {
   int key = line_key(line);
   CU_HashEntry* entry = filters->findProc(filters, &key);
   if (!entry) return;
@@ -83,10 +83,10 @@ void __tracer_del_exc_filter(tExcFilters* filters, const char* file, PyObject* l
 }
 
 // Whether the nearest frame with a real file stands at an ignored location.
-static bool __tracer_exc_filtered_stack(PyFrameObject* innermost) {
+static bool is_filtered_by_nearest_file(PyFrameObject* innermost) {
   if (gSelf.exception_filters.numEntries == 0) return false;
   for (Owned frame = Owned::Share(innermost); is_frame(frame); frame = Owned(get_frame_back(frame))) {
-    const char* file = __tracer_get_full_path(&gSelf.code_objects, frame);
+    const char* file = tracer_get_full_path(&gSelf.code_objects, frame);
     if (!file || !*file || is_bracketed_name(file)) continue;
     return is_filtered(&gSelf.exception_filters, gSelf.file_ops, file, get_frame_lineno(frame));
   }
@@ -94,7 +94,7 @@ static bool __tracer_exc_filtered_stack(PyFrameObject* innermost) {
 }
 
 // The regular-expression parser of old standard libraries raises and catches exceptions at this line.
-static bool __tracer_exc_filtered_hack(const char* file, int line) {
+static bool is_line_of_regex_parser(const char* file, int line) {
   constexpr char kParser[] = "sre_parse.py";
   size_t length = file ? strlen(file) : 0, tail = sizeof(kParser) - 1;
   if (length < tail || strcmp(file + length - tail, kParser) != 0) return false;
@@ -198,7 +198,7 @@ int do_exception_callback_if_not_filtered(tDispatchCtx* ctx, PyObject* info, boo
   if (!origin) return 0;
 
   const char* file;
-  int category = __tracer_sub_language_get_frame_category(thread, origin);
+  int category = tracer_sub_language_get_frame_category(thread, origin);
   if (category == kHiddenFrame) return 0;
   Owned translated;
   if (category == kKeyFrame) {
@@ -210,12 +210,12 @@ int do_exception_callback_if_not_filtered(tDispatchCtx* ctx, PyObject* info, boo
     Owned line(location ? py.PySequence_GetItem(location, 1) : nullptr);
     file = translated ? _pystring_to_c_string(translated) : nullptr;
     if (!file || !line) return 0;
-    if (__tracer_exc_filtered(&gSelf.exception_filters, gSelf.file_ops, file, line)) return 0;
+    if (tracer_exc_filtered(&gSelf.exception_filters, gSelf.file_ops, file, line)) return 0;
   } else {
     if (ends_loop(ctx, py.PyTuple_GetItem(info, 0), traceback)) return 0;
-    file = __tracer_get_full_path(&gSelf.code_objects, origin);
+    file = tracer_get_full_path(&gSelf.code_objects, origin);
   }
-  if (__tracer_exc_filtered_stack(frame) || __tracer_exc_filtered_hack(file, get_frame_lineno(origin))) return 0;
+  if (is_filtered_by_nearest_file(frame) || is_line_of_regex_parser(file, get_frame_lineno(origin))) return 0;
 
   *reported = true;
   RecursionRoom room(kRoomForCalls);  // beside that of every call

@@ -38,11 +38,11 @@ bool has_frame_exc_info(const tExcData* data, PyFrameObject* frame);
 void forget_frame_exc_info(tExcData* data, PyFrameObject* frame);
 void forget_finished_exceptions(tExcData* data);
 
-void __tracer_init_exception_filters(tExcFilters* filters);
-void __tracer_clear_exception_filters(tExcFilters* filters);
-bool __tracer_add_exc_filter(tExcFilters* filters, tFileOpsData* file_ops, const char* file, PyObject* line);
-void __tracer_del_exc_filter(tExcFilters* filters, const char* file, PyObject* line);
-bool __tracer_exc_filtered(tExcFilters* filters, tFileOpsData* file_ops, const char* file, PyObject* line);
+void tracer_init_exception_filters(tExcFilters* filters);
+void tracer_clear_exception_filters(tExcFilters* filters);
+bool tracer_add_exc_filter(tExcFilters* filters, tFileOpsData* file_ops, const char* file, PyObject* line);
+void tracer_del_exc_filter(tExcFilters* filters, const char* file, PyObject* line);
+bool tracer_exc_filtered(tExcFilters* filters, tFileOpsData* file_ops, const char* file, PyObject* line);
 
 bool stops_when_printed();  // by exception_mode
 bool stop_at_exception_no_filters(tThreadData* thread, PyFrameObject* frame, PyObject* type);

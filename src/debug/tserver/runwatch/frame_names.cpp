@@ -53,7 +53,7 @@ static bool module_file_is_better(const char* co_filename, const char* module_fi
          (access(co_filename, R_OK) != 0 || is_relocated(co_filename, module_file));
 }
 
-const char* __tracer_get_relative_path(PyObject* globals, PyObject* co_filename) {
+const char* tracer_get_relative_path(PyObject* globals, PyObject* co_filename) {
   DPRINTF(kLogFilenames, "get_relative_path(globals = %p, co_filename = %s)\n", globals,
           dprint_check_pystr(co_filename));
   Owned file;
@@ -85,12 +85,12 @@ static const char* get_full_path_using_canonical_pathnames(tCOPathnameTable* tab
   return registered ? intern_name(registered) : relative;
 }
 
-const char* __resolve_module_full_path(tCOPathnameTable* table, PyObject* globals, PyObject* co_filename,
-                                       PyCodeObject* code, bool register_all) {
-  const char* relative = __tracer_get_relative_path(globals, co_filename);
+const char* resolve_module_full_path(tCOPathnameTable* table, PyObject* globals, PyObject* co_filename,
+                                     PyCodeObject* code, bool register_all) {
+  const char* relative = tracer_get_relative_path(globals, co_filename);
   DPRINTF(kLogFilenames, "resolving '%s'\n", dprint_check_str(relative));
   if (!relative || !*relative || is_bracketed_name(relative)) return nullptr;
-  if (__is_special_filename(relative)) return relative;
+  if (is_shell_filename(relative)) return relative;
   const char* full = gUseCanonicalPathnames ? get_full_path_using_canonical_pathnames(table, relative)
                                             : intern_name(get_absname(table->file_ops, relative));
   DPRINTF(kLogFilenames, "fullname = %s\n", dprint_check_str(full));
@@ -100,7 +100,7 @@ const char* __resolve_module_full_path(tCOPathnameTable* table, PyObject* global
   return full;
 }
 
-const char* __resolve_full_path_for_frame(tCOPathnameTable* table, PyFrameObject* frame, bool register_all) {
+const char* resolve_full_path_for_frame(tCOPathnameTable* table, PyFrameObject* frame, bool register_all) {
   DPRINTF(kLogFilenames, "Entering __resolve_full_path_for_frame()\n");
   Owned globals(get_frame_globals(frame)), code(get_frame_code(frame));
   Owned co_filename(code ? get_code_filename(code) : nullptr);
@@ -109,7 +109,7 @@ const char* __resolve_full_path_for_frame(tCOPathnameTable* table, PyFrameObject
     DLOGEXCEPTION();
     return nullptr;
   }
-  return __resolve_module_full_path(table, globals, co_filename, code, register_all);
+  return resolve_module_full_path(table, globals, co_filename, code, register_all);
 }
 
 // The file name of code that comes from no file.
@@ -117,14 +117,14 @@ static const char* name_without_file(tCOPathnameTable* table, PyFrameObject* fra
   Owned co_filename(get_code_filename(code)), globals(get_frame_globals(frame));
   const char* name = co_filename ? _pystring_to_c_string(co_filename) : nullptr;
   if (name && is_pseudo_name(name)) return intern_name(name);
-  const char* relative = __tracer_get_relative_path(globals, co_filename);
+  const char* relative = tracer_get_relative_path(globals, co_filename);
   if (!relative || is_bracketed_name(relative)) return relative;
   if (const char* absolute = get_absname(table->file_ops, relative)) return intern_name(absolute);
   DPRINTF(kLogFilenames, "No full name found for relative name %s\n", dprint_check_str(relative));
   return relative;
 }
 
-const char* __tracer_get_full_path(tCOPathnameTable* table, PyFrameObject* frame) {
+const char* tracer_get_full_path(tCOPathnameTable* table, PyFrameObject* frame) {
   if (!is_frame(frame)) return "<cframe>";
   Owned code(get_frame_code(frame));
   tCodeObjectEntry* entry = LookupCodeObjectEntry(table, code, true);
@@ -134,7 +134,7 @@ const char* __tracer_get_full_path(tCOPathnameTable* table, PyFrameObject* frame
   int8_t resolved = gUseCanonicalPathnames ? 2 : 1;
   if (entry->resolved != resolved && (gUseCanonicalPathnames || !entry->pathname)) {
     SavedError saved;
-    __resolve_full_path_for_frame(table, frame, false);
+    resolve_full_path_for_frame(table, frame, false);
     py.PyErr_Clear();
     entry->resolved = resolved;
     if (!entry->pathname) entry->pseudo_name = name_without_file(table, frame, code);

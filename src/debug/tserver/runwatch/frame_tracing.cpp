@@ -71,7 +71,7 @@ void switch_on_all_lines(PyFrameObject* innermost) {
 // --- the rule
 
 static bool in_sub_language(tThreadData* thread, PyFrameObject* frame) {
-  return thread->sub_language_hook && __tracer_sub_language_get_frame_category(thread, frame) != kOrdinaryFrame;
+  return thread->sub_language_hook && tracer_sub_language_get_frame_category(thread, frame) != kOrdinaryFrame;
 }
 
 int update_f_trace(PyFrameObject* frame, tThreadData* thread) {

@@ -35,7 +35,7 @@ int install_import_hook(PyObject* module, PyObject* default_import) {
   return 0;
 }
 
-void __call_import_cb(PyObject* module) {
+void call_import_cb(PyObject* module) {
   if (gSelf.import_cb_active || !gSelf.import_cb || gSelf.import_cb == py.Py_None) return;
   gSelf.import_cb_active = 1;
   Owned callback = Owned::Share(gSelf.import_cb);
@@ -43,14 +43,14 @@ void __call_import_cb(PyObject* module) {
   // Key frames of the sub-language may have come with the module.
   tThreadData* thread = find_current_thread_data(&gSelf.threads);
   Owned hook = Owned::Share(thread ? thread->sub_language_hook : nullptr);
-  if (hook) __tracer_load_sub_language_frames(hook);
+  if (hook) tracer_load_sub_language_frames(hook);
   gSelf.import_cb_active = 0;
 }
 
 static void process_imported_module(PyObject* module) {
   PyThreadState* tstate = py.PyThreadState_Get();
   if (gSelf.import_cb == py.Py_None && gSelf.mutex_thread_id == kNobody)
-    return __tracer_xfer_module_bps(&gSelf.breakpoints, module);  // most imports find a module that is known
+    return tracer_xfer_module_bps(&gSelf.breakpoints, module);  // most imports find a module that is known
   tThreadData* thread = find_current_thread_data(&gSelf.threads);
   if (!thread) return;
   ThreadInUse in_use(thread);
@@ -64,8 +64,8 @@ static void process_imported_module(PyObject* module) {
   }
   {
     TracingSuspended suspended(tstate);
-    __tracer_xfer_module_bps(&gSelf.breakpoints, module);
-    __call_import_cb(module);
+    tracer_xfer_module_bps(&gSelf.breakpoints, module);
+    call_import_cb(module);
   }
   if (!held) release_dbgserver_mutex(thread);
 }
@@ -95,12 +95,12 @@ PyObject* _tracer_import_hook(PyObject*, PyObject* args, PyObject* kwargs) {
   return module.release();
 }
 
-int __tracer_top_level_call(PyFrameObject* frame) {
+int tracer_top_level_call(PyFrameObject* frame) {
   if (!is_frame(frame)) return 0;
   Owned code(get_frame_code(frame));
   Owned name(code ? get_code_name(code) : nullptr);
   if (!name) return -1;
-  __tracer_get_full_path(&gSelf.code_objects, frame);
+  tracer_get_full_path(&gSelf.code_objects, frame);
   const char* pathname = LookupCOPathname(&gSelf.code_objects, code);
   DPRINTF(kLogFilenames, "MODULE RELOAD DETECTION: %s\n", dprint_check_str(pathname));
   const char* text = _pystring_to_c_string(name);
@@ -112,7 +112,7 @@ int __tracer_top_level_call(PyFrameObject* frame) {
     DPRINTF(kLogFilenames, "NULL FILE NAME\n");
     return 0;
   }
-  if (!*pathname || is_bracketed_name(pathname) || __is_special_filename(pathname)) {
+  if (!*pathname || is_bracketed_name(pathname) || is_shell_filename(pathname)) {
     DPRINTF(kLogFilenames, "PSEUDO FILE NAME\n");
     return 0;
   }

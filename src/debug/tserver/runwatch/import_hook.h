@@ -6,6 +6,6 @@
 
 int install_import_hook(PyObject* module, PyObject* default_import);  // 0, or -1 with an error
 PyObject* _tracer_import_hook(PyObject* self, PyObject* args, PyObject* kwargs);
-void __call_import_cb(PyObject* module);
+void call_import_cb(PyObject* module);
 
-int __tracer_top_level_call(PyFrameObject* frame);  // a module's code begins to run; 0, or -1 with an error
+int tracer_top_level_call(PyFrameObject* frame);  // a module's code begins to run; 0, or -1 with an error

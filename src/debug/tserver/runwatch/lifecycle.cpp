@@ -56,7 +56,7 @@ int init_tracercore() {
   return 0;
 }
 
-int __tracer_init(PyObject* module, const tInitArguments& arguments) {
+int tracer_init(PyObject* module, const tInitArguments& arguments) {
   DPRINTF(kLogCore, "INIT CORE\n");
   if (!py.PySys_GetObject("settrace")) {
     py.PyErr_SetString(py.PyExc_RuntimeError, "Missing sys attribute: settrace");
@@ -67,7 +67,7 @@ int __tracer_init(PyObject* module, const tInitArguments& arguments) {
   // What limits a test's time looks whose function traces, and waits for a user who is known to debug.
   if (py.PyObject_SetAttrString(trace_dispatch, "__module__", Owned(c_string_to_pystring("bdb"))) != 0)
     py.PyErr_Clear();
-  if (gSelf.initialized) __tracer_reset();
+  if (gSelf.initialized) tracer_reset();
 
   gSelf.tracing = gSelf.idling = 0;
   gSelf.idle_period_ticks = ticks_for_seconds(arguments.idle_period);
@@ -88,8 +88,8 @@ int __tracer_init(PyObject* module, const tInitArguments& arguments) {
 
   if (!gSelf.initialized) {
     init_thread_table(&gSelf.threads);
-    __tracer_init_bp_ops_data(&gSelf.breakpoints, &gSelf.code_objects, /*use_checksums=*/1);
-    __tracer_init_exception_filters(&gSelf.exception_filters);
+    tracer_init_bp_ops_data(&gSelf.breakpoints, &gSelf.code_objects, /*use_checksums=*/1);
+    tracer_init_exception_filters(&gSelf.exception_filters);
     init_exc_data(&gSelf.exceptions);
     init_idle_thread_data(&gSelf.idle_thread);
     gDropLogError = [] { drop_error(kLogInternalFailures, "Exception in the log's file\n"); };
@@ -112,12 +112,12 @@ int __tracer_init(PyObject* module, const tInitArguments& arguments) {
 const char* register_module_direct(PyObject* module) {
   DPRINTF(kLogCore, "Entering register_module_direct()\n");
   DPRINTF_REPR(kLogCore, "mod = ", module, "\n");
-  __call_import_cb(module);
+  call_import_cb(module);
   PyObject* globals = py.PyModule_GetDict(module);
   const char* pathname = nullptr;
   if (globals && py.PyDict_GetItemString(globals, "__file__"))
-    pathname = __resolve_module_full_path(&gSelf.code_objects, globals, nullptr, nullptr, /*register_all=*/true);
-  __tracer_xfer_module_bps(&gSelf.breakpoints, module);
+    pathname = resolve_module_full_path(&gSelf.code_objects, globals, nullptr, nullptr, /*register_all=*/true);
+  tracer_xfer_module_bps(&gSelf.breakpoints, module);
   DPRINTF(kLogCore, "Leaving register_module_direct()\n");
   return pathname;
 }
@@ -146,8 +146,8 @@ static void resolve_main_script() {
   Owned script(argv && py.PySequence_Length(argv) > 0 ? py.PySequence_GetItem(argv, 0) : nullptr);
   const char* name = is_text(script) ? _pystring_to_c_string(script) : nullptr;
   if (name && *name) {
-    const char* path = __resolve_module_full_path(&gSelf.code_objects, nullptr, script, nullptr, false);
-    __tracer_resolve_bp_filenames(&gSelf.breakpoints, path);
+    const char* path = resolve_module_full_path(&gSelf.code_objects, nullptr, script, nullptr, false);
+    tracer_resolve_bp_filenames(&gSelf.breakpoints, path);
   }
   py.PyErr_Clear();
 }
@@ -156,8 +156,7 @@ static void initial_frame_scan() {
   ThreadStates threads;
   while (PyThreadState* tstate = threads.Next()) {
     for (Owned frame(get_thread_state_frame(tstate)); frame; frame = Owned(get_frame_back(frame))) {
-      if (is_frame(frame) && !is_internal_frame(frame) && is_module_toplevel_frame(frame))
-        __tracer_top_level_call(frame);
+      if (is_frame(frame) && !is_internal_frame(frame) && is_module_toplevel_frame(frame)) tracer_top_level_call(frame);
       log_and_clear("Failure in initial_frame_scan\n");
     }
   }
@@ -170,7 +169,7 @@ static void install_start_thread_hooks(int flag) {
   log_and_clear("Failure in install_start_thread_hooks\n");
 }
 
-int __tracer_start_trace() {
+int tracer_start_trace() {
   DPRINTF(kLogCore, "START TRACING\n");
   if (gSelf.tracing) return 1;
   gSelf.tracing = 1;
@@ -187,7 +186,7 @@ int __tracer_start_trace() {
 
 // --- end
 
-void __tracer_stop_trace() {
+void tracer_stop_trace() {
   DPRINTF(kLogCore, "in __tracer_stop_trace()\n");
   gSelf.tracing = 0;
   remove_tracer_from_all_threads();
@@ -195,12 +194,12 @@ void __tracer_stop_trace() {
   stop_idle_thread(&gSelf.idle_thread);
 }
 
-void __tracer_reset() {
-  __tracer_stop_trace();
+void tracer_reset() {
+  tracer_stop_trace();
   DPRINTF(kLogCore, "RESET THREAD TABLE\n");
   clear_thread_table(&gSelf.threads);
-  __tracer_clear_exception_filters(&gSelf.exception_filters);
-  __tracer_clear_bp_ops_data(&gSelf.breakpoints, &gSelf.code_objects);
+  tracer_clear_exception_filters(&gSelf.exception_filters);
+  tracer_clear_bp_ops_data(&gSelf.breakpoints, &gSelf.code_objects);
   ReplaceRef(gSelf.new_imports, Owned(py.PyList_New(0)));
   gSelf.autoquit = gSelf.debug_all_threads = 1;
   ClearRef(gSelf.debug_thread_cb);
@@ -210,12 +209,12 @@ void __tracer_reset() {
   update_eval_frame();
 }
 
-void __tracer_destroy() {
+void tracer_destroy() {
   DPRINTF(kLogCore, "DESTROY REACHED\n");
-  __tracer_reset();
+  tracer_reset();
 }
 
-void __tracer_fork_ok() {
+void tracer_fork_ok() {
   if (!in_unconfirmed_fork()) return;
   gSelf.pid = py.cached_pid;
   gSelf.next_idle_ticks = 0;

@@ -18,12 +18,12 @@ bool is_bracketed_name(const char* name) {
   return length > 0 && name[0] == '<' && name[length - 1] == '>';
 }
 
-bool __is_special_filename(const char* name) {
+bool is_shell_filename(const char* name) {
   constexpr char kShell[] = "x-vexaide-python-shell://";
   return strncmp(name, kShell, sizeof(kShell) - 1) == 0;
 }
 
 bool is_pseudo_name(const char* name) {
   if (strncmp(name, "<frozen ", 8) == 0) return false;  // found through its module
-  return !*name || is_bracketed_name(name) || __is_special_filename(name);
+  return !*name || is_bracketed_name(name) || is_shell_filename(name);
 }

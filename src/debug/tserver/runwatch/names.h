@@ -5,6 +5,6 @@
 
 const char* intern_name(const char* name);  // null for null, or when out of memory
 
-bool is_bracketed_name(const char* name);      // "<string>" and its like
-bool __is_special_filename(const char* name);  // code typed into the IDE's Python shell
-bool is_pseudo_name(const char* name);         // names no file that could be read
+bool is_bracketed_name(const char* name);  // "<string>" and its like
+bool is_shell_filename(const char* name);  // code typed into the IDE's Python shell
+bool is_pseudo_name(const char* name);     // names no file that could be read

@@ -24,7 +24,7 @@ bool trace_untraced_thread(PyThreadState* tstate) {
   }
   ThreadInUse in_use(thread);
   forget_ended_thread(thread);
-  if (!__should_debug_thread(thread)) return false;
+  if (!should_debug_thread(thread)) return false;
   bool may_be_new = !runs_greenlet(thread);  // which may stand in for a thread
   if (may_be_new) {
     // It may hold the last frame of a thread that ended. What dies with that must not stop this one.

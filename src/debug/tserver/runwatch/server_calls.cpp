@@ -127,7 +127,7 @@ bool runs_library(PyFrameObject* innermost) {
 
 int is_internal_frame(PyFrameObject* frame) {
   if (py.PyDict_Size(gSelf.internal_modules_map) <= 0) return 0;
-  const char* path = __tracer_get_full_path(&gSelf.code_objects, frame);
+  const char* path = tracer_get_full_path(&gSelf.code_objects, frame);
   Owned name(path && *path ? c_string_to_pystring(path) : nullptr);
   int internal = name ? py.PyDict_Contains(gSelf.internal_modules_map, name) : 0;
   if (py.PyErr_Occurred()) py.PyErr_Clear();

@@ -38,7 +38,7 @@ int __tracer_stop_here_without_mutex(tDispatchCtx* ctx, int event) {
       DPRINTF(kLogCore, "Stopping here for sub-language\n");
       return 1;
     }
-    if (__tracer_sub_language_in_impl(thread, frame)) return 0;
+    if (tracer_sub_language_in_impl(thread, frame)) return 0;
   }
   if (!thread->stop_frame) {
     DPRINTF(kLogCore, "Not stopping here because stop_frame == NULL\n");

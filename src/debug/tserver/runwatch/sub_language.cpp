@@ -43,7 +43,7 @@ static bool activate(PyObject* hook) {
     drop_error(kLogInternalFailures, "Failure in sub-language hook\n");
     return false;
   }
-  if (!mark_all(markers, &tCodeObjectEntry::marker_of, hook) || !__tracer_load_sub_language_frames(hook)) return false;
+  if (!mark_all(markers, &tCodeObjectEntry::marker_of, hook) || !tracer_load_sub_language_frames(hook)) return false;
   IncRef(hook);  // the code objects refer to it for good, also when an equal one is the key of the dictionary
   return true;
 }
@@ -73,7 +73,7 @@ void note_sub_language_left(tThreadData* thread, PyFrameObject* frame) {
   ClearRef(thread->sub_language_hook);
 }
 
-int __tracer_load_sub_language_frames(PyObject* hook) {
+int tracer_load_sub_language_frames(PyObject* hook) {
   SavedError saved;
   Owned frames = list_from_hook(hook, "_GetSubLanguageFrames");
   return frames && mark_all(frames, &tCodeObjectEntry::key_frame_of, hook);
@@ -122,13 +122,13 @@ int __tracer_sub_language_stop_here_without_mutex(tDispatchCtx* ctx, int event) 
   return __tracer_break_here(&gSelf.breakpoints, event, ctx, true);
 }
 
-int __tracer_sub_language_get_frame_category(tThreadData* thread, PyFrameObject* frame) {
+int tracer_sub_language_get_frame_category(tThreadData* thread, PyFrameObject* frame) {
   if (!thread || !thread->sub_language_hook) return kOrdinaryFrame;
   if (key_frame_hook(frame)) return kKeyFrame;
-  return __tracer_sub_language_in_impl(thread, frame) ? kHiddenFrame : kOrdinaryFrame;
+  return tracer_sub_language_in_impl(thread, frame) ? kHiddenFrame : kOrdinaryFrame;
 }
 
-int __tracer_sub_language_in_impl(tThreadData* thread, PyFrameObject* frame) {
+int tracer_sub_language_in_impl(tThreadData* thread, PyFrameObject* frame) {
   PyObject* hook = thread->sub_language_hook;
   if (!hook || !is_frame(frame)) return 0;
   Owned code(get_frame_code(frame));

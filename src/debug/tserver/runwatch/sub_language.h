@@ -13,11 +13,11 @@ int register_sub_language_hook(PyObject* hook);       // 0, or -1 with an error
 void activate_sub_language_hooks(tDispatchCtx* ctx);  // those whose frames are known by now
 void note_sub_language_entered(tThreadData* thread, PyFrameObject* frame);
 void note_sub_language_left(tThreadData* thread, PyFrameObject* frame);
-int __tracer_load_sub_language_frames(PyObject* hook);
+int tracer_load_sub_language_frames(PyObject* hook);
 
 int __tracer_sub_language_stop_here_without_mutex(tDispatchCtx* ctx, int event);
-int __tracer_sub_language_get_frame_category(tThreadData* thread, PyFrameObject* frame);
-int __tracer_sub_language_in_impl(tThreadData* thread, PyFrameObject* frame);
+int tracer_sub_language_get_frame_category(tThreadData* thread, PyFrameObject* frame);
+int tracer_sub_language_in_impl(tThreadData* thread, PyFrameObject* frame);
 
 // The hook's answers; a failure is logged, cleared and means no.
 bool hook_stops_here(PyObject* hook, PyFrameObject* frame, int event, int step_kind);

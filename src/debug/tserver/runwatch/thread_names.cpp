@@ -12,13 +12,13 @@ static bool is_named(PyFrameObject* frame, const char* a, const char* b) {
 
 static bool is_in_threading_module(PyFrameObject* frame) {
   constexpr char kModule[] = "threading.py";
-  const char* path = __tracer_get_full_path(&gSelf.code_objects, frame);
+  const char* path = tracer_get_full_path(&gSelf.code_objects, frame);
   size_t length = path ? strlen(path) : 0, tail = sizeof(kModule) - 1;
   return length >= tail && strcmp(path + length - tail, kModule) == 0;
 }
 
 // The function's name, with its class's when a class of the module defines it.
-static Owned __get_thread_name(PyFrameObject* frame) {
+static Owned get_thread_name(PyFrameObject* frame) {
   Owned code(get_frame_code(frame)), globals(get_frame_globals(frame));
   Owned name(code ? get_code_name(code) : nullptr);
   Owned cls(name && globals ? GetContainingClass(code, globals) : nullptr);
@@ -40,7 +40,7 @@ static Owned __get_thread_name(PyFrameObject* frame) {
 static Owned find_thread_name(PyFrameObject* frame, PyFrameObject* caller) {
   Owned callers_caller(caller ? get_frame_back(caller) : nullptr);
   if (is_named(caller, "run", "run") && is_named(callers_caller, "_bootstrap_inner", "__bootstrap_inner"))
-    return __get_thread_name(is_in_threading_module(caller) ? frame : caller);
+    return get_thread_name(is_in_threading_module(caller) ? frame : caller);
 
   // No thread of the threading module. Its outermost function gives the name, once the stack is deep enough to tell
   // that the debugger has not just called something.
