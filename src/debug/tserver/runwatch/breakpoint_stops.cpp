@@ -85,7 +85,7 @@ static Condition evaluate(const char* text, tDispatchCtx* ctx, PyObject* hook) {
   return drop_error(kLogBreakpoints, "Exception in a breakpoint's condition\n") ? kFalse : kFails;
 }
 
-int __tracer_break_here(tBPOpsData* bp, int event, tDispatchCtx* ctx, bool count_hits) {
+int decide_stop_for_breakpoints(tBPOpsData* bp, int event, tDispatchCtx* ctx, bool count_hits) {
   tThreadData* thread = ctx->thread;
   PyFrameObject* frame = ctx->frame;
   if (!is_frame(frame)) return 0;

@@ -57,10 +57,11 @@ void tracer_xfer_module_bps(tBPOpsData* bp, PyObject* module);
 const char* find_loaded_module(tBPOpsData* bp, const char* name, const char* checksum);
 bool checksum_matches(tBPOpsData* bp, const char* pathname, const char* checksum);
 
-// Stops (breakpoint_stops.cpp). The first two may be asked without the debug-server mutex.
+// Stops (breakpoint_stops.cpp). The first two may be asked without the debug-server mutex. The third evaluates
+// conditions, counts hits and deletes what was temporary.
 int tracer_maybe_break_here_without_mutex(tBPOpsData* bp, tThreadData* thread, PyFrameObject* frame);
 int tracer_any_bps(tBPOpsData* bp, PyFrameObject* frame);
-int __tracer_break_here(tBPOpsData* bp, int event, tDispatchCtx* ctx, bool count_hits);
+int decide_stop_for_breakpoints(tBPOpsData* bp, int event, tDispatchCtx* ctx, bool count_hits);
 
 // For those that walk the line table. Ids fall along a line's chain, so the walk can go on after code ran that changed
 // the chain, as that of the log's file may; a breakpoint must be found again then.

@@ -82,8 +82,8 @@ static inline bool nothing_waits() {
          gSelf.f_trace_update_count == 0 && !in_unconfirmed_fork();
 }
 
-// Whether a call needs nothing: its code is known and has no breakpoint, and its thread runs freely.
-static bool is_quiet_call(tThreadData* thread, PyFrameObject* frame) {
+// Passes over a call that needs nothing: its code is known and has no breakpoint, and its thread runs freely.
+static bool pass_over_quiet_call(tThreadData* thread, PyFrameObject* frame) {
   if (gSelf.pending_sub_language_hooks || thread->bot_frame == py.Py_None) return false;
   Owned code(get_frame_code(frame));
   tCodeObjectEntry* entry = LookupCodeObjectEntry(&gSelf.code_objects, code, false);
@@ -107,15 +107,15 @@ static bool is_quiet_return(tThreadData* thread, PyFrameObject* frame, PyObject*
          (PythonAtLeast(3, 10) || !has_frame_trace(frame));
 }
 
-// Whether an exception can't stop in this frame, because only those that leave the outermost one do.
-static bool is_quiet_exception(tThreadData* thread, PyFrameObject* frame) {
+// Passes over an exception that can't stop in this frame, because only those that leave the outermost one do.
+static bool pass_over_quiet_exception(tThreadData* thread, PyFrameObject* frame) {
   if (gSelf.exception_mode == kStopAlways || gSelf.always_stop_excepts) return false;
   if (frame == thread->bot_frame || (stops_when_printed() && may_be_printed(frame))) return false;
   thread->ignoring_exception = 0;
   return true;
 }
 
-static bool is_quiet(PyFrameObject* frame, int event, PyObject* arg) {
+static bool pass_over_if_quiet(PyFrameObject* frame, int event, PyObject* arg) {
   if (event == PyTrace_LINE && !has_frame_trace(frame)) return true;
   if (event > PyTrace_RETURN) return true;
   tThreadData* thread = find_thread_data(&gSelf.threads, py.PyThreadState_Get());
@@ -125,13 +125,13 @@ static bool is_quiet(PyFrameObject* frame, int event, PyObject* arg) {
   ++gSelf.dispatch_count;
   switch (event) {
     case PyTrace_CALL:
-      return is_quiet_call(thread, frame);
+      return pass_over_quiet_call(thread, frame);
     case PyTrace_LINE:
       return !breaks_on_line(&gSelf.breakpoints, get_frame_lineno(frame));
     case PyTrace_RETURN:
       return is_quiet_return(thread, frame, arg);
     default:
-      return is_quiet_exception(thread, frame);
+      return pass_over_quiet_exception(thread, frame);
   }
 }
 
@@ -153,7 +153,7 @@ static bool goes_on_in_library(tDispatchCtx* ctx) {
 
 // --- dispatch
 
-static void inner_dispatch(tDispatchCtx* ctx, bool idle_call_due) {
+static void wait_and_dispatch(tDispatchCtx* ctx, bool idle_call_due) {
   // Another thread has stopped: so does this one.
   if (gSelf.tracing && gSelf.mutex_thread_id != kNobody && !goes_on_in_library(ctx)) {
     DPRINTF(kLogCore, "Aquiring dbgserver mutex to stop thread %d\n", int(ctx->thread->thread_id));
@@ -166,7 +166,7 @@ static void inner_dispatch(tDispatchCtx* ctx, bool idle_call_due) {
   }
   switch (ctx->event) {
     case PyTrace_CALL:
-      switch (dispatch_call_without_mutex(ctx)) {
+      switch (dispatch_call(ctx)) {
         case kHandled:
           break;
         case kPropagate:
@@ -210,7 +210,7 @@ static int pass_over(const char* why) {
 
 constexpr int kAgain = 1;
 
-static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObject* arg, bool idle_call_due) {
+static int run_trace_call(tThreadData* thread, PyFrameObject* frame, int event, PyObject* arg, bool idle_call_due) {
   if (thread->f_trace_update_needed && update_all_f_trace_in_stack(frame, thread) != 0 && py.PyErr_Occurred())
     return -1;
   if (thread->pending_exception && !is_end_of_loop(event, arg)) return raise_pending_exception(thread);
@@ -222,7 +222,7 @@ static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObje
   Owned outer_frame = Owned::Share(thread->curr_frame);
   ReplaceRef(thread->curr_frame, frame);
   ++gSelf.dispatch_count;
-  inner_dispatch(&ctx, idle_call_due);
+  wait_and_dispatch(&ctx, idle_call_due);
 
   PyThreadState* tstate = py.PyThreadState_Get();
   if (ctx.stop_tracing || !gSelf.tracing) {
@@ -241,17 +241,18 @@ static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObje
   return ctx.record_dropped && gSelf.tracing ? kAgain : 0;
 }
 
-[[gnu::noinline]] static int dispatch_event(PyFrameObject* frame, int event, PyObject* arg) {
+[[gnu::noinline]] static int consider_event(PyFrameObject* frame, int event, PyObject* arg) {
   if (in_unconfirmed_fork()) return 0;
   // A generator may go on while the program traces itself, and all its lines are wanted then.
   if (event == PyTrace_RETURN && gSelf.idle_thread.use_idle_thread) switch_frame_trace_lines(frame, true);
   bool idle_call_due = time_for_idle_call(true);
-  if (!idle_call_due && nothing_waits() && !gSelf.exceptions.frame_exc_info && is_quiet(frame, event, arg)) return 0;
+  if (!idle_call_due && nothing_waits() && !gSelf.exceptions.frame_exc_info && pass_over_if_quiet(frame, event, arg))
+    return 0;
 
   int saved_errno = errno;
   if (gSelf.exceptions.frame_exc_info) forget_finished_exceptions(&gSelf.exceptions);
   int result = 0;
-  if (idle_call_due || !nothing_waits() || !is_quiet(frame, event, arg)) {
+  if (idle_call_due || !nothing_waits() || !pass_over_if_quiet(frame, event, arg)) {
     do {  // a thread that waited while the tracing began anew stops for the new one
       tThreadData* thread = find_current_thread_data(&gSelf.threads);
       if (!thread) {  // as after a reset, which can't take the tracer out of other threads in each version
@@ -261,7 +262,7 @@ static int dispatch(tThreadData* thread, PyFrameObject* frame, int event, PyObje
         break;
       }
       ThreadInUse in_use(thread);
-      result = dispatch(thread, frame, event, arg, idle_call_due);
+      result = run_trace_call(thread, frame, event, arg, idle_call_due);
     } while (result == kAgain);
   }
   if (gSelf.save_and_restore_errno) errno = saved_errno;
@@ -274,7 +275,7 @@ int c_dispatch(PyObject*, PyFrameObject* frame, int event, PyObject* arg) {
       !FieldAt<PyObject*>(frame, gFrameFields.trace) &&
       (gSelf.idle_period_ticks == 0 || ++gSelf.idle_check_count <= gSelf.idle_check_interval))
     return 0;
-  return dispatch_event(frame, event, arg);
+  return consider_event(frame, event, arg);
 }
 
 // --- the trace function as Python sees it

@@ -30,9 +30,9 @@ int raise_pending_exception(tThreadData* thread);  // -1
 bool time_for_idle_call(bool count_event);
 void call_idle_callback();
 int should_debug_thread(tThreadData* thread);
-// The handlers (events.cpp).
+// The handlers (events.cpp). They, and all that decides about a stop, may return with the mutex held.
 enum { kHandled = 0, kFailure = -1, kPropagate = -2 };
-int dispatch_call_without_mutex(tDispatchCtx* ctx);
+int dispatch_call(tDispatchCtx* ctx);
 void dispatch_line(tDispatchCtx* ctx);
 void dispatch_exception(tDispatchCtx* ctx);
 void dispatch_return(tDispatchCtx* ctx);
@@ -45,6 +45,6 @@ Py_ssize_t code_flags(PyFrameObject* frame);
 int tracer_break_at_current_line(bool take_mutex);
 
 // Stepping (stepping.cpp).
-int __tracer_stop_here_without_mutex(tDispatchCtx* ctx, int event);
+int decide_stop_for_step(tDispatchCtx* ctx, int event);
 int set_stepping(tThreadData* thread, PyObject* stop_frame, bool stop_if_left, PyObject* return_frame, int first_line,
                  int last_line);

@@ -59,7 +59,7 @@ static bool names_f_trace(PyCodeObject* code) {
   return names && f_trace && py.PySequence_Contains(names, f_trace) > 0;
 }
 
-int dispatch_call_without_mutex(tDispatchCtx* ctx) {
+int dispatch_call(tDispatchCtx* ctx) {
   tThreadData* thread = ctx->thread;
   PyFrameObject* frame = ctx->frame;
   if (!gSelf.tracing) return kFailure;
@@ -90,7 +90,7 @@ int dispatch_call_without_mutex(tDispatchCtx* ctx) {
 
   activate_sub_language_hooks(ctx);
   note_sub_language_entered(thread, frame);
-  if (thread->sub_language_hook && __tracer_sub_language_stop_here_without_mutex(ctx, kCallEvent)) {
+  if (thread->sub_language_hook && decide_stop_for_sub_language(ctx, kCallEvent)) {
     if (!dispatch_ctx_acquire_mutex(ctx)) return kHandled;
     if (!call_for_stop(ctx, gSelf.line_cb)) return kFailure;
   }
@@ -102,11 +102,11 @@ int dispatch_call_without_mutex(tDispatchCtx* ctx) {
 
 // --- lines
 
-static bool stops_at_line(tDispatchCtx* ctx) {
-  if (__tracer_stop_here_without_mutex(ctx, kLineEvent)) return true;
+static bool decide_stop_at_line(tDispatchCtx* ctx) {
+  if (decide_stop_for_step(ctx, kLineEvent)) return true;
   if (ctx->breakpoints_tested) return false;
   if (tracer_maybe_break_here_without_mutex(&gSelf.breakpoints, ctx->thread, ctx->frame) <= 0) return false;
-  if (!__tracer_break_here(&gSelf.breakpoints, kLineEvent, ctx, /*count_hits=*/true)) return false;
+  if (!decide_stop_for_breakpoints(&gSelf.breakpoints, kLineEvent, ctx, /*count_hits=*/true)) return false;
   DPRINTF(kLogCore, "Stopping here for breakpoint\n");
   return true;
 }
@@ -114,7 +114,7 @@ static bool stops_at_line(tDispatchCtx* ctx) {
 void dispatch_line(tDispatchCtx* ctx) {
   DPRINTF(kLogCore, "in dispatch_line: file=%s, lineno=%d\n",
           dprint_check_str(tracer_get_full_path(&gSelf.code_objects, ctx->frame)), get_frame_lineno(ctx->frame));
-  if (!is_frame(ctx->frame) || !stops_at_line(ctx) || !dispatch_ctx_acquire_mutex(ctx)) return;
+  if (!is_frame(ctx->frame) || !decide_stop_at_line(ctx) || !dispatch_ctx_acquire_mutex(ctx)) return;
   if (!call_for_stop(ctx, gSelf.line_cb)) stop_tracing(ctx, "TRACER LINE STOPPED TRACER\n");
 }
 
@@ -158,7 +158,7 @@ void dispatch_exception(tDispatchCtx* ctx) {
     return;
 
   bool report = stop_at_exception_no_filters(thread, frame, type), reported = false;
-  if (__tracer_stop_here_without_mutex(ctx, kExceptionEvent)) {
+  if (decide_stop_for_step(ctx, kExceptionEvent)) {
     if (!report && thread->stop_if_stop_frame_left && ends_iteration(type)) {
       DPRINTF(kLogExceptions, "  stepping onto StopIteration; reporting normal stop\n");
       if (dispatch_ctx_acquire_mutex(ctx) && !call_for_stop(ctx, gSelf.line_cb))
@@ -213,12 +213,12 @@ static bool is_wrapped_value(PyObject* o) {
   return text && strcmp(text, "async_generator_wrapped_value") == 0;
 }
 
-static bool stops_at_return(tDispatchCtx* ctx) {
+static bool decide_stop_at_return(tDispatchCtx* ctx) {
   tThreadData* thread = ctx->thread;
   PyFrameObject* frame = ctx->frame;
   bool is_return_frame = frame == thread->return_frame, is_stop_frame = frame == thread->stop_frame;
   if (tracer_sub_language_get_frame_category(thread, frame) != kOrdinaryFrame || !(is_return_frame || is_stop_frame))
-    return __tracer_stop_here_without_mutex(ctx, kReturnEvent);
+    return decide_stop_for_step(ctx, kReturnEvent);
   if (!thread->stop_frame || gSelf.import_cb_active) return false;
   if (is_yield(ctx)) {
     // What a coroutine yields is for the event loop, and not for the one who awaits it. So is what an asynchronous
@@ -234,7 +234,7 @@ static bool stops_at_return(tDispatchCtx* ctx) {
       return false;
     }
   }
-  if (!is_return_frame) return __tracer_stop_here_without_mutex(ctx, kReturnEvent);
+  if (!is_return_frame) return decide_stop_for_step(ctx, kReturnEvent);
   DPRINTF(kLogCore, "Stopping here because frame is return_frame\n");
   return true;
 }
@@ -252,7 +252,8 @@ void dispatch_return(tDispatchCtx* ctx) {
     if (info && dispatch_ctx_acquire_mutex(ctx) && !report_exception(ctx, info, &reported))
       stop_tracing(ctx, "TRACER RETURN STOPPED TRACER\n");
   }
-  if (!ignored && !ctx->stop_tracing && gSelf.tracing && stops_at_return(ctx) && dispatch_ctx_acquire_mutex(ctx)) {
+  if (!ignored && !ctx->stop_tracing && gSelf.tracing && decide_stop_at_return(ctx) &&
+      dispatch_ctx_acquire_mutex(ctx)) {
     PyObject* value = unwinding ? py.Py_None : ctx->arg;
     if (!call_for_stop(ctx, gSelf.return_cb, value)) stop_tracing(ctx, "TRACER RETURN STOPPED TRACER\n");
     if (frame == thread->bot_frame) ReplaceRef(thread->bot_frame, py.Py_None);

@@ -17,12 +17,12 @@ int set_stepping(tThreadData* thread, PyObject* stop_frame, bool stop_if_left, P
 // A stop at a breakpoint's line for another reason is a hit all the same.
 static int stop(tDispatchCtx* ctx, int event, const char* reason) {
   if (event == kLineEvent && !ctx->breakpoints_tested)
-    __tracer_break_here(&gSelf.breakpoints, event, ctx, /*count_hits=*/true);
+    decide_stop_for_breakpoints(&gSelf.breakpoints, event, ctx, /*count_hits=*/true);
   DPRINTF(kLogCore, reason);
   return 1;
 }
 
-int __tracer_stop_here_without_mutex(tDispatchCtx* ctx, int event) {
+int decide_stop_for_step(tDispatchCtx* ctx, int event) {
   tThreadData* thread = ctx->thread;
   PyFrameObject* frame = ctx->frame;
   if (gSelf.import_cb_active) {
@@ -34,7 +34,7 @@ int __tracer_stop_here_without_mutex(tDispatchCtx* ctx, int event) {
     return 0;
   }
   if (thread->sub_language_hook) {
-    if (__tracer_sub_language_stop_here_without_mutex(ctx, event)) {
+    if (decide_stop_for_sub_language(ctx, event)) {
       DPRINTF(kLogCore, "Stopping here for sub-language\n");
       return 1;
     }

@@ -112,14 +112,14 @@ static int step_kind(tThreadData* thread) {
   return key_frame_hook(thread->stop_frame) ? 1 : -1;
 }
 
-int __tracer_sub_language_stop_here_without_mutex(tDispatchCtx* ctx, int event) {
+int decide_stop_for_sub_language(tDispatchCtx* ctx, int event) {
   tThreadData* thread = ctx->thread;
   if (!gSelf.tracing || !thread->sub_language_hook) return 0;
   PyObject* hook = key_frame_hook(ctx->frame);
   if (!hook || !dispatch_ctx_acquire_mutex(ctx)) return 0;
   if (hook_stops_here(hook, ctx->frame, event, step_kind(thread))) return 1;
   ctx->breakpoints_tested = true;
-  return __tracer_break_here(&gSelf.breakpoints, event, ctx, true);
+  return decide_stop_for_breakpoints(&gSelf.breakpoints, event, ctx, true);
 }
 
 int tracer_sub_language_get_frame_category(tThreadData* thread, PyFrameObject* frame) {

@@ -15,7 +15,7 @@ void note_sub_language_entered(tThreadData* thread, PyFrameObject* frame);
 void note_sub_language_left(tThreadData* thread, PyFrameObject* frame);
 int tracer_load_sub_language_frames(PyObject* hook);
 
-int __tracer_sub_language_stop_here_without_mutex(tDispatchCtx* ctx, int event);
+int decide_stop_for_sub_language(tDispatchCtx* ctx, int event);
 int tracer_sub_language_get_frame_category(tThreadData* thread, PyFrameObject* frame);
 int tracer_sub_language_in_impl(tThreadData* thread, PyFrameObject* frame);
 
