@@ -95,7 +95,7 @@ class CModuleFinder:
         root = self.GetRoot(folder)
         if root is None:
             root = folder
-            while self._fListings[root].HasModule("__init__") and root != os.path.dirname(root):
+            while self._IsPackage(root) and root != os.path.dirname(root):
                 root = os.path.dirname(root)
         top, *more = folder[len(root):].strip(os.sep).split(os.sep)
         return ".".join([top.removesuffix(folders.kStubsSuffix), *more])
@@ -216,7 +216,7 @@ class CModuleFinder:
         for folder in dirs:
             listing = self._fListings[folder]
             below = leaf in listing.fFolders and os.path.join(folder, leaf)
-            if below and self._fListings[below].HasModule("__init__"):
+            if below and self._IsPackage(below):
                 return self._MakePackage(name, [below])
             if listing.HasModule(leaf):
                 return self._MakeModule(name, folder, leaf)
@@ -231,7 +231,7 @@ class CModuleFinder:
         """
         above = portions + [os.path.join(folder, "src") for folder in portions if "src" in self._fListings[folder].fFolders]
         namesakes = [os.path.join(folder, leaf) for folder in above if leaf in self._fListings[folder].fFolders]
-        namesakes = [folder for folder in namesakes if self._fListings[folder].HasModule("__init__")]
+        namesakes = list(filter(self._IsPackage, namesakes))
         package = self._MakePackage(name, namesakes + portions)
         self._fPackages.update(dict.fromkeys(namesakes, package))
         return package
