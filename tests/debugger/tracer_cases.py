@@ -1227,6 +1227,23 @@ def idle_calls():
 
 
 @case
+def two_threads_attach_and_detach():
+    """Each may end the idle thread that the other is just starting."""
+    tracer, end = Debugged().tracer, time.time() + 1
+    tracer.set_use_idle_thread(1)
+
+    def attach_and_detach():
+        while time.time() < end:
+            tracer.start_trace()
+            tracer.stop_trace()
+    threads = [threading.Thread(target=attach_and_detach) for _ in range(2)]
+    for thread in threads:
+        thread.start()
+    for thread in threads:
+        thread.join()
+
+
+@case
 def forks_beside_the_idle_thread():
     """Up to 3.11 a child hangs that is forked while a thread makes its state, so this one makes none as it runs."""
     if not (3, 9) <= VERSION <= (3, 11):

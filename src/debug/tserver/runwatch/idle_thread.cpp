@@ -121,12 +121,12 @@ static void idle_thread_func(void* argument) {
   log_without_python("leaving idle_thread_func())\n");
 }
 
-// Starts the thread and waits until it has its state.
-static bool start_thread(tIdleThreadData* data) {
+// Starts the thread and waits until it has its state. Meanwhile others may run, and stop it or start the next.
+static bool start_thread(tIdleThreadData* data, tIdleThreadSingleData* single) {
   constexpr long long kPatience = 20000;
   PyThread_type_lock lock = data->acquiring_gil_lock;
   acquire_thread_mutex(lock, WAIT_LOCK);
-  bool started = py.PyThread_start_new_thread(idle_thread_func, data->single) != ~0ul;
+  bool started = py.PyThread_start_new_thread(idle_thread_func, single) != ~0ul;
   // Nobody can fork meanwhile, but where tracemalloc traces what is allocated, that needs the interpreter lock.
   if (started && py.PyThread_acquire_lock_timed(lock, kPatience, 0) != 1) acquire_thread_mutex(lock, WAIT_LOCK);
   py.PyThread_release_lock(lock);
@@ -142,8 +142,8 @@ int start_idle_thread(tIdleThreadData* data) {
   if (single->stop_lock) {
     py.PyThread_acquire_lock(single->stop_lock, WAIT_LOCK);
     data->single = single;
-    if (start_thread(data)) return 0;
-    data->single = nullptr;
+    if (start_thread(data, single)) return 0;
+    if (data->single == single) data->single = nullptr;
     py.PyThread_release_lock(single->stop_lock);
     py.PyThread_free_lock(single->stop_lock);
   }
