@@ -59,6 +59,8 @@ class CCallableSupport : public CDestroyable {
   static Py_ssize_t _GetIndexFromDefSingle(const Answer& single);
   bool IsVariant(const Answer& def, CInferContext& ctx);
   Overload _OverloadForPrimaryDef(const Answer& def_single, CInferContext& ctx);
+  Overloads OverloadsOf(const Answer& def_single, CInferContext& ctx);
+  py::Ref<CScope> ReceiverOf(const Answer& method, CInferContext& ctx);
   void _AddPyiDefinedMethods(const Answer& def_single, std::vector<Answer>& all_singles, CInferContext& ctx);
   Overload _OverloadForPerFileDef(const Answer& def_single);
   static Parameter _CreateSingleOverloadArgData(py::Ref<CArgTextInfo> arg_info, CScope& def_line_scope);

@@ -75,25 +75,43 @@ Overload CCallableSupport::_OverloadForPerFileDef(const Answer& def_single) {
   return overload;
 }
 
-// The source's own def counts when it has a hint; else the first of its stubs that has.
 Overload CCallableSupport::_OverloadForPrimaryDef(const Answer& def_single, CInferContext& ctx) {
+  Overloads overloads = OverloadsOf(def_single, ctx);
+  return overloads.empty() ? nullptr : overloads.front();
+}
+
+// The source's own def counts when it has a hint; else the first of its stubs that has; else all that a stub declares in
+// another class of the hierarchy, since no def of the source stands for these.
+Overloads CCallableSupport::OverloadsOf(const Answer& def_single, CInferContext& ctx) {
   std::vector<Answer> definitions =
       Typing()._FindAllClsOrDefSingles(def_single->GetDefinedScope().For("name"), def_single->kind(), ctx);
   if (definitions.empty() || !definitions[0]->IsDef()) return {};
   Overload first = _OverloadForPerFileDef(definitions[0]);
-  if (first->type_hint_count) return first;
-
-  if (def_single->IsMethod() && !Places().IsPyiLocation(def_single->loc()))
-    _AddPyiDefinedMethods(def_single, definitions, ctx);
+  if (first->type_hint_count) return {first};
   for (const Answer& other : std::span(definitions).subspan(1))
-    if (Overload overload = _OverloadForPerFileDef(other); overload->type_hint_count) return overload;
-  return first;
+    if (Overload overload = _OverloadForPerFileDef(other); overload->type_hint_count) return {overload};
+
+  std::vector<Answer> inherited;
+  if (def_single->IsMethod() && !Places().IsPyiLocation(def_single->loc()))
+    _AddPyiDefinedMethods(def_single, inherited, ctx);
+  Overloads overloads;
+  for (const Answer& method : inherited)
+    if (Overload overload = _OverloadForPerFileDef(method); overload->type_hint_count) overloads.push_back(overload);
+  return overloads.empty() ? Overloads{first} : overloads;
 }
 
-// A stub may declare the method in another class of the hierarchy than the source does.
+// What Self is in a bound method.
+py::Ref<CScope> CCallableSupport::ReceiverOf(const Answer& method, CInferContext& ctx) {
+  for (const Answer& self : _ResolveBoundSelfValue(method, ctx).value_or(Answers()))
+    if (py::Ref<CScope> receiver = self->IsInstance() ? self->GetInstanceScope() : self->GetClassScope())
+      return receiver;
+  return method->scope->InstanceForClass();
+}
+
 void CCallableSupport::_AddPyiDefinedMethods(const Answer& def_single, std::vector<Answer>& all_singles,
                                              CInferContext& ctx) {
   const py::Ref<CScope>& cls = def_single->scope;
+  py::Ref<CScope> receiver = def_single->IsBoundMethod() ? ReceiverOf(def_single, ctx) : nullptr;
   for (const Location& stub : Places().GetSecondaryLocations(def_single->loc())) {
     if (!Places().IsPyiLocation(stub)) continue;
     String attribute(StrConcat({".", def_single->GetDefinedScope().For("LeafName").LeafName()}));
@@ -101,7 +119,7 @@ void CCallableSupport::_AddPyiDefinedMethods(const Answer& def_single, std::vect
                                               {.pyi_file_only = true, .use_primary_loc = false});
     for (Answer method : CSingleResolvedIter(found, Engine(), ctx, &ClassOrDefInfoOnly())) {
       if (!method->IsMethod() || !Places().IsPyiLocation(method->loc())) continue;
-      if (method->IsUnboundMethod() && def_single->IsBoundMethod()) method = AsBoundMethod(method);
+      if (method->IsUnboundMethod() && receiver) method = MakeBoundMethod(method, *receiver, ctx);
       if (Details specialized = cls->IsLeafSpecialized() ? Store().GetDetails(cls, ctx) : nullptr)
         method = specialized->SpecializeSingle(method);
       if (!std::ranges::count(all_singles, method)) all_singles.push_back(method);
@@ -166,7 +184,7 @@ py::Ref<_COverloadGroup> CCallableSupport::_GetOverloadGroup(std::span<const Ans
     bool implements_variants = follows_variant;
     follows_variant = defs.size() > 1 && IsVariant(def, sub);
     if (implements_variants && !follows_variant) continue;  // it says less than they do
-    if (Overload overload = _OverloadForPrimaryDef(def, sub)) group->overload_list.push_back(overload);
+    for (const Overload& overload : OverloadsOf(def, sub)) group->overload_list.push_back(overload);
   }
   if (group->overload_list.empty()) return {};
   group->StoreIn(cache, key, sub);
