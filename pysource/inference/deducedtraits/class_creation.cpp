@@ -50,7 +50,7 @@ void _CDetailsStoreImpl::InitializeTypeVars(CClassDetails& details, const py::Re
   String subscripts = scope->LeafSubscripts().ToStr();
   if (details.DefinedScope().IsSpecialized()) {
     if (py::Ref<CClassDetails> generic = GetClassDetails(scope->Unspecialized(), ctx)) {
-      SpecializeTypeVars(details, *generic, subscripts);
+      SpecializeTypeVars(details, *generic, WithDefaults(*generic, subscripts, ctx));
       return details._SetGenericFlags(generic->fIsTypingGenericName, generic->fIsSubscriptable);
     }
   }

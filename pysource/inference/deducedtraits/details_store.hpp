@@ -137,6 +137,7 @@ class _CDetailsStoreImpl : public CDetailsStore {
   // ---- type variables (type_var_order.cpp)
   void FindTypeVars(CDeducedTraits& details, const Definitions& all_singles, const String& subscripts,
                     CInferContext& ctx);
+  String WithDefaults(const CDeducedTraits& generic, const String& subscripts, CInferContext& ctx);
   static void SpecializeTypeVars(CDeducedTraits& details, const CDeducedTraits& generic, const String& subscripts);
   FileTypeVars _FindSingleFileTypeVarInfo(const Answer& single, const Details& parent_details, CInferContext& ctx);
   OrderedTypeVars _FindClassOrderedTypeVars(const Answer& single, CInferContext& ctx);

@@ -41,6 +41,29 @@ void _CDetailsStoreImpl::FindTypeVars(CDeducedTraits& details, const Definitions
   ReplaceTypeVars(details, by_file);
 }
 
+// A default may name variables that are given: with Rows[M, Row = M], "[Item]" is "[Item,Item]". Any other leaves its
+// place empty.
+String _CDetailsStoreImpl::WithDefaults(const CDeducedTraits& generic, const String& subscripts, CInferContext& ctx) {
+  for (auto [loc, type_vars] : generic._fSingleFileDetailsDict) {
+    py::Ref<CScope> cls = generic.DefinedScope().ReplaceLoc(loc);
+    TypeVarSubstitutions bound = type_vars->GetTypeVarSubstitionDict(subscripts, /*leaf_only=*/true);
+    std::string added;
+    for (Py_ssize_t i = SplitSubscripts(subscripts).size(); i < type_vars->fOrderedTypeVars.size(); ++i) {
+      Term variable = cls->ExprIn(type_vars->fOrderedTypeVars[i]);
+      py::Ref<CTypeVarInfo> info = Typing().GetTypeVarInfo(variable, Engine().Resolve(variable, ctx));
+      if (!info || !info->default_value) break;
+      Term written = Engine()._UnwrapTermAndPopPrefixes(cls->ExprIn(info->default_value));
+      Term value = Typing().SubstituteBoundTypeVars(written, bound, ctx);
+      added += ',';
+      if (value == written) continue;
+      added += Typing()._PrefixSingleExpr(value, *cls->Parent(), ctx);
+      bound.Set(variable->name, value);
+    }
+    if (!added.empty()) return StrConcat({subscripts.view().substr(0, subscripts.size() - 1), added, "]"});
+  }
+  return subscripts;
+}
+
 void _CDetailsStoreImpl::SpecializeTypeVars(CDeducedTraits& details, const CDeducedTraits& generic,
                                             const String& subscripts) {
   OrderedMap<Location, FileTypeVars> by_file;
