@@ -178,6 +178,8 @@ class CDeduceCoreImpl final : public CDeduceCore {
   Result ResolveAsHint(const Term& hint, CInferContext& ctx);
   Result _ResolveHintImpl(const Term& hint, CInferContext& ctx);
   void _AddResolvedsForTypeHint(Answers& resolved, const Answer& single, CInferContext& ctx);
+  // The hint that a record gives the name. Self in that of an attribute is whoever has it: `objects: Manager[Self]`.
+  Term HintOf(const Term& name, const Answer& record, CInferContext& ctx);
   void _AddResolvedsForNonHintAsHint(Answers& values, const Answers& named, const Term& hint, CInferContext& ctx);
   void _AddResolvedsForHintTypeVar(Answers& values, const Answer& type_var, const Term& hint, CInferContext& ctx);
   std::optional<Answers> _ResolveKnownTypeVarBinding(const Term& type_var, bool type_hint_context,
@@ -218,6 +220,8 @@ inline Result ResultUnlessEmpty(Answers answers) {
   return answers.empty() ? NoAnswers() : ResolveResult(std::move(answers));
 }
 inline const CKindFilter* KindsOf(const py::Variable& filter) { return py::Native<CKindFilter>(filter.get()); }
+
+inline bool IsAttribute(const CFullyScopedName& name) { return name.name.starts_with('.') || name.scope->IsInstance(); }
 
 // With arguments, subscripts and operators; empty when the node has no such text.
 String FullTextOfNode(CNode* node);

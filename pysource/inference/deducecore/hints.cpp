@@ -4,7 +4,9 @@
 #include "pysource/inference/deducecore/term_text.hpp"
 #include "pysource/inference/deducedtraits/deducedtraits.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
+#include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
+#include "pysource/text/codelexer/codelexer.hpp"
 
 namespace {
 
@@ -79,7 +81,9 @@ class HintReading {
   }
 
   void AddSelf(const py::Ref<CScope>& scope) {
-    auto def = DetailsAs<CDetailsWithSelfVar>(engine_.Details().GetDetails(scope, ctx_));
+    Details details = engine_.Details().GetDetails(scope, ctx_);
+    if (DetailsAs<CClassDetails>(details)) return void(values_.Add(CreateSingleResolvedForInstance(scope)));
+    auto def = DetailsAs<CDetailsWithSelfVar>(details);
     Term receiver = def ? def->GetSelfTypeVarValue() : Term();
     if (!receiver) return;
     // A class method receives the class, but its Self is an instance all the same.
@@ -202,8 +206,23 @@ Result CDeduceCoreImpl::_ResolveHintImpl(const Term& written, CInferContext& ctx
 
 void CDeduceCoreImpl::_AddResolvedsForTypeHint(Answers& resolved, const Answer& single, CInferContext& ctx) {
   py::Assert(single->IsTypeHint());
-  resolved.Add(
-      ResolveToResult(FullyScopedNameWithScope(single->scope, single->GetTypeHintBytes(), true), ctx)->resolved);
+  resolved.Add(ResolveHint(HintOf({}, single, ctx), ctx));
+}
+
+Term CDeduceCoreImpl::HintOf(const Term& name, const Answer& record, CInferContext& ctx) {
+  std::string_view text = record->GetTypeHintBytes();
+  Term hint = FullyScopedNameWithScope(record->scope, text, true);
+  size_t end = text.rfind("Self");
+  if (end == text.npos || !name || !IsAttribute(*name) || name->scope->IsTopLevelModule()) return hint;
+  size_t start = end;
+  while (start > 0 && (text[start - 1] == '.' || IsIdentifierChar(text[start - 1], /*initial=*/false))) --start;
+  String self(text.substr(start, end + 4 - start));  // or typing.Self
+  if (Typing().GetSpecialFormCanonicalName(hint->scope->ExprIn(self), ctx) != "Self") return hint;
+
+  py::Ref<CScope> receiver = name->scope->IsInstance() ? name->scope : name->scope->InstanceForClass();
+  auto bindings = py::DictOf<String, Term>::New();
+  bindings.Set(self, hint->scope->ExprIn(CCallableSupport::_GetTypeHintForScope(*receiver, *hint->scope)));
+  return Typing().SubstituteBoundTypeVars(hint, bindings, ctx);
 }
 
 void CDeduceCoreImpl::_AddResolvedsForNonHintAsHint(Answers& values, const Answers& named, const Term& hint,

@@ -9,8 +9,6 @@
 
 namespace {
 
-bool IsAttribute(const CFullyScopedName& name) { return name.name.starts_with('.') || name.scope->IsInstance(); }
-
 // Takes the records of one name. Classes, defs and imports wait until all are known, because those of a stub decide
 // which of the others count.
 class Definitions {
@@ -234,7 +232,7 @@ Result CDeduceCoreImpl::ResolveFound(const LookupResults& results, const Term& t
   Answers declared;
   if (std::ranges::any_of(results, MayHoldHint)) {
     for (const Answer& hint : CSingleResolvedIter(results, *this, ctx, KindsOf(kTypeHintKindFilter)))
-      _AddResolvedsForTypeHint(declared, hint, ctx);
+      declared.Add(ResolveHint(HintOf(term, hint, ctx), ctx));
     if (!SaysNothing(declared, *this, ctx)) return ResolveResult(std::move(declared));
   }
 
