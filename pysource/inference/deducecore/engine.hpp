@@ -38,7 +38,7 @@ struct TrailerBase {
 // What the facts of one scope say about a name. At most one of the first two is set.
 struct ScopeFinding {
   Term primary;       // the name, when it is defined in the facts' own file
-  Term secondary;     // or in the stub that the lookup began in
+  Term secondary;     // or only in a stub, where it is private
   InfoBytes records;  // also when they don't define it
 };
 

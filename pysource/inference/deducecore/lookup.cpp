@@ -39,6 +39,7 @@ class ScopeSearch {
     if (has_dot) name_ = scope->ExprIn(term->name.view().substr(1));
     else if (secondary_file_) name_ = scope->ExprIn(term->name);
     is_attribute_ = has_dot || scope->IsInstance();
+    names_module_ = has_dot && scope->IsTopLevelModule();
   }
 
   // Its name is empty when no scope defines it.
@@ -86,9 +87,13 @@ class ScopeSearch {
 
   ScopeFinding SearchIn(CBlockFacts& facts) {
     ++steps_;
-    bool holds_secondary = facts.key.For("for_scope").for_scope.For("loc").loc == name_->loc;
-    return engine_.LookupInSingleScope(name_, facts, holds_secondary ? secondary_file_ : Location(),
-                                       name_->scope->IsInstance(), query_, ctx_);
+    bool is_own_file = facts.key.For("for_scope").for_scope.For("loc").loc == name_->loc;
+    ScopeFinding finding = engine_.LookupInSingleScope(name_, facts, is_own_file ? secondary_file_ : Location(),
+                                                       name_->scope->IsInstance(), query_, ctx_);
+    if (!finding.secondary) return finding;
+    // What is private to a stub is known to itself, and to all who name its module: other stubs import it.
+    bool counts = is_own_file && (names_module_ || finding.secondary->loc == secondary_file_);
+    return counts ? finding : ScopeFinding();
   }
 
   // A scope that doesn't define the name may still say what it is: with `global h; h = v`. Each of its records is
@@ -113,7 +118,7 @@ class ScopeSearch {
   Term name_;  // without a leading dot
   Location secondary_file_;
   int to_pass_over_;
-  bool is_attribute_;
+  bool is_attribute_, names_module_;
   tIsDefinedFlags query_;
 
   Py_ssize_t steps_ = 0;

@@ -90,10 +90,9 @@ ScopeFinding CDeduceCoreImpl::LookupInSingleScope(const Term& term, CBlockFacts&
     loc = Definedness()._IsDefinedInBytes(term, records, info, query, ctx);
   }
   if (!loc) return {{}, {}, records};
-  if (!counts(loc)) return {};  // private to a stub that we don't come from
-
   py::Ref<CScope> defining = AsDefiningScope(scope, loc, info.specialized_scope_name);
-  return Defined(defining == term->scope ? term : defining->ExprIn(term->name), secondary_file, records);
+  Location stub = loc == scope->loc ? Location() : loc;
+  return Defined(defining == term->scope ? term : defining->ExprIn(term->name), stub, records);
 }
 
 ScopeFinding CDeduceCoreImpl::LookupResultsFromInstInfoBytes(CBlockFacts& info, const String& name,
