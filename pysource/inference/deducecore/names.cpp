@@ -170,25 +170,40 @@ bool GenericBuiltinLacks(CDeduceCoreImpl& engine, const Term& attribute, CInferC
   return engine.LookupName(owner.Unspecialized()->ExprIn(attribute->name), ctx, {.non_none_only = true}).empty();
 }
 
+bool IsStarImported(const LookupResults& found, const CFullyScopedName& name, CPlaceStash& places) {
+  if (found.empty()) return false;
+  const Location& loc = found[0].key->for_scope->loc;
+  return !places.IsBuiltinLoc(loc) && !places.ArePrimaryLocsEquivalent(loc, name.loc);
+}
+
 }  // namespace
 
 Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext& ctx) {
   if (GenericBuiltinLacks(*this, term, ctx)) return NoAnswers();
   LookupOptions options{.non_none_only = true};
   LookupResults found = LookupName(term, ctx, options);
-  if (!IsAttribute(*term)) return ResolveVisible(found, term, ctx);
-  const Result first = ResolveFound(found, term, ctx);
-  if (term->scope->IsTopLevelModule()) return first;
+  const bool is_attribute = IsAttribute(*term);
+  Result answer = is_attribute ? ResolveFound(found, term, ctx) : ResolveVisible(found, term, ctx);
+  if (!is_attribute || term->scope->IsTopLevelModule()) {
+    // Models that know each other import one another back from the package that has them all by star imports. That
+    // leads in a circle, but a later star import has the name.
+    while (answer->resolved.empty() && IsStarImported(found, *term, Places()) && !ctx.OutOfTime()) {
+      ++options.passed_over;
+      found = LookupName(term, ctx, options);
+      if (IsStarImported(found, *term, Places())) answer = ResolveFound(found, term, ctx);  // and no builtin
+    }
+    return answer;
+  }
 
   // Where a class doesn't say what its attribute is, as in `self.name = self.name.strip()`, the next that has it may.
   // None hides what that one binds, but neither its annotation nor what the class's own class methods set.
+  const Result first = answer;
   const bool is_known = !SaysNothing(first->resolved, *this, ctx);
   const py::Ref<CScope> holder = found.empty() ? nullptr : found[0].key->for_scope;
   auto counts = [&](const LookupResult& next) {
     CScope& scope = *next.key->for_scope;
     return !is_known || MayHoldHint(next) || (scope.IsInstance() && scope.ClassForInstance() == holder);
   };
-  Result answer = first;
   while (std::ranges::all_of(answer->resolved, IsNone) || (!is_known && SaysNothing(answer->resolved, *this, ctx))) {
     if (found.empty() || ctx.OutOfTime()) return first;
     ++options.passed_over;
