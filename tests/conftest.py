@@ -9,6 +9,7 @@ from casefiles import CaseFile
 from interpreters import interpreters
 
 os.environ.pop("VIRTUAL_ENV", None)  # its packages would be known
+os.environ.pop("CONDA_PREFIX", None)
 
 
 def pytest_collect_file(parent, file_path):

@@ -3,21 +3,23 @@ import glob
 import os
 import re
 
-from pysource import sourcefiles
+from pysource import folders, sourcefiles
 
 
 def FindEnvironment(project):
     """The active one, or else the project's own; None without one."""
-    for folder in os.environ.get("VIRTUAL_ENV"), os.path.join(project, ".venv"), os.path.join(project, "venv"):
-        if folder and os.path.isfile(os.path.join(folder, "pyvenv.cfg")):
-            return CEnvironment(folder)
-    return None
+    places = [os.environ.get("VIRTUAL_ENV"), os.path.join(project, ".venv"), os.path.join(project, "venv")]
+    is_chosen = os.environ.get("CONDA_DEFAULT_ENV") != "base"  # which is active in every shell
+    places.insert(1 if is_chosen else len(places), os.environ.get("CONDA_PREFIX"))
+    return next((CEnvironment(folder) for folder in places if folder and folders.CListing(folder).fIsEnvironment), None)
 
 
 class CEnvironment:
     def __init__(self, folder):
         settings = [line.partition("=") for line in sourcefiles.ReadIfThere(os.path.join(folder, "pyvenv.cfg")).split("\n")]
         self._fSettings = {name.strip().lower(): value.strip() for name, _, value in settings}
+        for record in glob.glob("python-3.*.json", root_dir=os.path.join(folder, folders.kCondaRecords)):
+            self._fSettings["version"] = record.removeprefix("python-")
         self._fFolder = folder
 
     def GetVersion(self):

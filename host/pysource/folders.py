@@ -11,6 +11,7 @@ from vexabase import mime
 
 kSiteFolderNames = frozenset({"site-packages", "dist-packages"})
 kStubsSuffix = "-stubs"
+kCondaRecords = "conda-meta"  # a folder, of what conda has installed in the one around it
 kState = (1, 2, 8, 9)  # to fsquery: the inode, its device, and when the names and the folder itself last changed
 kFineTick = 0.1  # seconds, more than between two times that a file system can tell apart
 kCoarseTick = 60.0  # where it has whole seconds, perhaps by another machine's clock
@@ -37,6 +38,7 @@ class CListing:
         except OSError:
             self.fExists = os.path.isdir(folder)
             self.fHangsOnOthers = True
+        self.fIsEnvironment |= kCondaRecords in self.fFolders
         self.fFiles, self.fFolders, self.fExtensions = self.fFiles or kNone, self.fFolders or kNone, self.fExtensions or kNone
 
     def _Add(self, entry):

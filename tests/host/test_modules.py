@@ -12,7 +12,7 @@ FILES = """
     project/json.py project/types.py project/sys.py project/both.py project/both/__init__.py project/plain.py project/plain/x.py
     project/typed.py project/typed.pyi project/only.pyi project/fast.cpython-314-x86_64-linux-gnu.so project/space/a.py
     project/pkg/__init__.py project/pkg/sub.py project/pkg/deep/__init__.py project/pkg/not-a-name.py project/pkg/__pycache__/x.py
-    project/env/pyvenv.cfg project/env/lib/site-packages/installed.py
+    project/env/pyvenv.cfg project/env/lib/site-packages/installed.py project/conda/conda-meta/history project/conda/lib/json.py
     project/scripts/helpers.py project/scripts/daily/report.py project/src/shop/stock.py project/src/pkg/x.py
     project/scripts/space.py project/scripts/data.py project/data/x/y.csv
     project/tool/setup.py project/tool/docs/conf.py project/tool/tool/__init__.py project/tool/tool/part.py
@@ -131,6 +131,27 @@ def test_the_packages_of_an_environment(tmp_path, monkeypatch, settings, version
 
 def test_a_given_interpreter_counts_more_than_an_environment(tmp_path):
     (tmp_path / ".venv/lib/python3.9/site-packages").mkdir(parents=True)
+@pytest.mark.parametrize("virtual_env, conda_prefix, conda_name, project, chosen", [
+    ("env", "conda", "base", "project", "env/lib/python3.9"),
+    (None, "conda", "shop", "project", "conda/lib/python3.10"),
+    (None, "conda", "base", "project", "project/.venv/lib/python3.11"),  # conda's base is active in every shell
+    (None, "conda", "base", "env", "conda/lib/python3.10"),
+    ("gone", "broken", "shop", "project", "project/.venv/lib/python3.11"),
+])
+def test_which_environment_counts(tmp_path, monkeypatch, virtual_env, conda_prefix, conda_name, project, chosen):
+    for name, text in {"env/pyvenv.cfg": "version = 3.9.2", "project/.venv/pyvenv.cfg": "version = 3.11.1",
+                       "conda/conda-meta/python-3.10.4-h12debd9_0.json": "", "broken/conda-meta": ""}.items():
+        (tmp_path / name).parent.mkdir(parents=True, exist_ok=True)
+        (tmp_path / name).write_text(text)
+    (tmp_path / chosen / "site-packages").mkdir(parents=True)
+    for name, folder in ("VIRTUAL_ENV", virtual_env), ("CONDA_PREFIX", conda_prefix):
+        monkeypatch.setenv(name, str(tmp_path / folder) if folder else "")
+    monkeypatch.setenv("CONDA_DEFAULT_ENV", conda_name)
+    config = pyconfig.CPyConfig(tmp_path / project)
+    assert config.fSiteDirs == [str(tmp_path / chosen / "site-packages")]
+    assert chosen.endswith(".".join(map(str, config.version_triple[:2])))
+
+
     (tmp_path / ".venv/pyvenv.cfg").write_text("version = 3.9.2\n")
     config = pyconfig.CPyConfig(tmp_path, python=sys.executable)
     assert config.version_triple == sys.version_info[:3] and not any(tmp_path.name in folder for folder in config.fSiteDirs)
@@ -144,7 +165,8 @@ def test_typeshed_s_stubs_find_each_other_first_but_not_as_their_own_package(fac
 def test_what_belongs_to_the_project(factory, places):
     assert factory.ListAllModuleNamesInDir(places("project/pkg")) == ({"__init__", "sub"}, {"deep"})
     installed = places("project/env/lib/site-packages/installed.py")
-    assert installed not in factory.GetProjectFiles() and factory.IsSitePackagesModule(installed)
+    assert factory.IsSitePackagesModule(installed)
+    assert not {installed, places("project/conda/lib/json.py")}.intersection(factory.GetProjectFiles())
     stable = [name for name in ("project/json.py", "more/typed.py", "library/typing.py", "typeshed/types.py", "library/site-packages/a.py")
               if factory.IsStdlibModule(places(name))]
     assert stable == ["library/typing.py", "typeshed/types.py"]
