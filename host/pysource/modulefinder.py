@@ -47,7 +47,7 @@ class CModuleFinder:
         self._fRoots = {*self._fOwnDirs, *self._fLibraryDirs, *py_config.fSiteDirs}
         self._fAbsent = stubs.ReadAbsentModules(py_config.fTypeshedDir, py_config.version_triple)
         self._fTopModules = {}
-        self._fAround = {}
+        self._fStartsWith = {}
         self._fStarts = {}
         self._fPackages = {}
         self._fRootOf = {}
@@ -106,6 +106,7 @@ class CModuleFinder:
         """The module that a file in that folder (or None) imports by a name, which may be relative; or None.
 
         What the import path has comes first, then what lies around the file, from there upwards, and folders of data last.
+        Some programs are started within a package all the same: a dotted name is sought there, too, as it must be there whole.
         """
         if not name:
             return None
@@ -114,10 +115,15 @@ class CModuleFinder:
         top, _, below = name.partition(".")
         package = self._GetTopModule(top, folder is None or self.IsInLibrary(folder))
         module = self._FindBelow(package, below)
-        if module and not package.fIsData or not folder or not (around := self._FindAround(top, folder)):
+        if module and not package.fIsData or not folder:
             return module
-        packages = sorted(filter(None, [package, *around]), key=lambda package: package.fIsData)
-        return next(filter(None, (self._FindBelow(package, below) for package in packages)), None)
+        starts, within_packages = self._GetStartsWith(top, folder)
+        if starts:
+            packages = sorted(filter(None, [package, *self._FindFrom(starts, top)]), key=lambda package: package.fIsData)
+            module = next(filter(None, (self._FindBelow(package, below) for package in packages)), None)
+        if within_packages and below and not module:
+            module = next(self._FindFrom(within_packages, name), None)
+        return module
 
     def _FindRelative(self, name, folder):
         below = name.lstrip(".")
@@ -125,33 +131,36 @@ class CModuleFinder:
             folder = os.path.dirname(folder)
         return self._FindBelow(self.GetPackageAt(folder), below)
 
-    def _FindAround(self, name, folder):
-        """What lies in a folder where the program may have been started.
+    def _FindFrom(self, starts, name):
+        """What a program finds that was started in one of these folders.
 
         But what is called like an installed module because it adapts that for its package, and so imports it, isn't meant.
         """
-        if (name, folder) not in self._fAround:
-            found = self._fAround[name, folder] = []
-            for start in self._GetStarts(folder):
-                if self._fListings[start].Has(name) and (module := self._GetChild(self.GetPackageAt(start), name)):
-                    if not (self._IsPackage(start) and self._fListings.ImportsItself(module.fPrimary, name)):
-                        found.append(module)
-        return self._fAround[name, folder]
+        for start in starts:
+            if module := self._FindBelow(self.GetPackageAt(start), name):
+                if not (self._IsPackage(start) and self._fListings.ImportsItself(module.fPrimary, name)):
+                    yield module
 
     def _GetStarts(self, folder):
-        """The folders, from this one upwards, where a program may have been started that imports its files.
-
-        Not those within a package: what one calls like an installed module would be found from all that lies below.
+        """The folders, from this one upwards, where a program may have been started that imports its files; then those within
+        a package: what one calls like an installed module would be found from all that lies below.
         """
         if folder not in self._fStarts:
-            starts = self._fStarts[folder] = []
+            starts = self._fStarts[folder] = [], []
             start = folder
             while start not in self._fRoots and self.IsOwn(start):
                 above = os.path.dirname(start)
-                if start == folder or above in self._fRoots or not (self._IsPackage(start) and self._IsPackage(above)):
-                    starts.append(start)
+                is_within = start != folder and above not in self._fRoots and self._IsPackage(start) and self._IsPackage(above)
+                starts[is_within].append(start)
                 start = above
         return self._fStarts[folder]
+
+    def _GetStartsWith(self, name, folder):
+        """Those of them that have a module or package of this name: mostly none, and each import that leads nowhere asks."""
+        if (name, folder) not in self._fStartsWith:
+            self._fStartsWith[name, folder] = [[start for start in starts if self._fListings[start].Has(name)]
+                                               for starts in self._GetStarts(folder)]
+        return self._fStartsWith[name, folder]
 
     def _IsPackage(self, folder):
         return self._fListings[folder].HasModule("__init__")

@@ -280,6 +280,20 @@ def test_calls_teach_a_module_above_only_while_its_folder_is_not_within_a_packag
         assert w.Resolve("app/jobs/lib.py", 2, "a") == taught
 
 
+@pytest.mark.parametrize("is_open", [False, True], ids=["closed", "open"])
+@pytest.mark.parametrize("imports", ["from core.lib import f", "import core.lib as lib\nf = lib.f"])
+def test_calls_teach_a_module_that_comes_to_a_program_started_within_a_package(open_workspace, tmp_path, is_open, imports):
+    packages = "api", "api/server", "api/server/core", "api/server/jobs"
+    w = open_workspace({**{f"{package}/__init__.py": "" for package in packages}, "api/server/jobs/run.py": f"{imports}\nf(1)\n"})
+    (tmp_path / "api/server/core/lib.py").write_text(CALLEE)
+    if is_open:
+        w.Refresh()
+        w.Settle()
+    else:
+        w = open_workspace()
+    assert w.Resolve("api/server/core/lib.py", 2, "a") == INT
+
+
 @pytest.mark.parametrize("folder, taught", [("src", INT), ("env/src/other", [])])
 def test_callers_teach_a_project_that_is_installed_in_place_but_not_its_environment(
         open_workspace, tmp_path, install_at, folder, taught):

@@ -17,7 +17,7 @@ FILES = """
     project/scripts/space.py project/scripts/data.py project/data/x/y.csv
     project/tool/setup.py project/tool/docs/conf.py project/tool/tool/__init__.py project/tool/tool/part.py
     project/kit/setup.py project/kit/src/kit/__init__.py project/site/gear/setup.py project/site/gear/gear/__init__.py
-    project/pkg/deep/low.py project/pkg/deep/more/x.py
+    project/pkg/deep/low.py project/pkg/deep/more/x.py project/pkg/deep/core/__init__.py project/pkg/deep/core/tools.py
     more/space/b.py more/lib/__init__.py more/lib/part.py more/lib-stubs/__init__.pyi more/lib-stubs/part.pyi more/typed.py
 """
 
@@ -75,7 +75,9 @@ def places(top, factory):
     ("sub", "project/pkg", "project/pkg/sub.py"),
     ("sub", "project/pkg/deep/more", "project/pkg/sub.py"),
     ("low", "project/pkg/deep", "project/pkg/deep/low.py"),
-    ("low", "project/pkg/deep/more", ""),  # nobody starts a program in between
+    ("low", "project/pkg/deep/more", ""),  # that a program is started in between
+    ("core", "project/pkg/deep/more", ""),
+    ("core.tools", "project/pkg/deep/more", "project/pkg/deep/core/tools.py"),  # shows by dotted names
     ("sub", "project", ""),
     ("sub", "more/lib", ""),
     ("helpers", "project/scripts", "project/scripts/helpers.py"),
@@ -129,8 +131,6 @@ def test_the_packages_of_an_environment(tmp_path, monkeypatch, settings, version
     assert config.version_triple == (version or sys.version_info[:3]) and not (tmp_path / "run").exists()
 
 
-def test_a_given_interpreter_counts_more_than_an_environment(tmp_path):
-    (tmp_path / ".venv/lib/python3.9/site-packages").mkdir(parents=True)
 @pytest.mark.parametrize("virtual_env, conda_prefix, conda_name, project, chosen", [
     ("env", "conda", "base", "project", "env/lib/python3.9"),
     (None, "conda", "shop", "project", "conda/lib/python3.10"),
@@ -152,6 +152,8 @@ def test_which_environment_counts(tmp_path, monkeypatch, virtual_env, conda_pref
     assert chosen.endswith(".".join(map(str, config.version_triple[:2])))
 
 
+def test_a_given_interpreter_counts_more_than_an_environment(tmp_path):
+    (tmp_path / ".venv/lib/python3.9/site-packages").mkdir(parents=True)
     (tmp_path / ".venv/pyvenv.cfg").write_text("version = 3.9.2\n")
     config = pyconfig.CPyConfig(tmp_path, python=sys.executable)
     assert config.version_triple == sys.version_info[:3] and not any(tmp_path.name in folder for folder in config.fSiteDirs)
