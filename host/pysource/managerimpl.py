@@ -1,4 +1,6 @@
 """The analysis factory: answers the analysis's questions about imports and files, in locations."""
+import os
+
 from pysource import folders, modulefinder, sourcefiles, stubs
 from vexabase import location
 from vexabase.destroyable import CDestroyable
@@ -125,7 +127,8 @@ class CAnalysisFactory(CDestroyable):
     def IsListed(self, loc):
         """False for a file of the user's of which we haven't noticed yet that it has come, so that no import finds it."""
         name = loc.fFilename.rpartition("/")[2]
-        return name in self._fListings[_Folder(loc)].fFiles or self.IsStandIn(loc) or not self.IsOwnFile(loc)
+        is_listed = name in self._fListings[_Folder(loc)].fFiles or not self.IsOwnFile(loc)
+        return is_listed or self.IsStandIn(loc) and not os.path.exists(loc.fFilename)
 
     def UnderInterfaceOrStubsDir(self, loc):
         """No .py is a stub, or the stand-ins in typeshed would be."""

@@ -126,6 +126,15 @@ def test_callers_teach_a_module_that_was_away_for_a_while(open_workspace, tmp_pa
     assert open_workspace({"lib.py": CALLEE}).Resolve("lib.py", 2, "a") == INT
 
 
+def test_a_new_module_is_taught_though_it_was_first_scanned_as_what_stood_in_for_it(open_workspace, tmp_path):
+    text = f"{CALLEE}f(1)\n"
+    w = open_workspace({"lib/lib/__init__.py": text}, scan=False)
+    w.Scan()
+    (tmp_path / "lib/__init__.py").write_text(text)
+    w.Settle()
+    assert open_workspace().Resolve("lib/__init__.py", 2, "a") == INT
+
+
 def test_callers_teach_a_new_module_that_is_edited_before_it_is_scanned(open_workspace):
     open_workspace({"pkg/__init__.py": "from . import lib\nlib.f(1)\n"})
     w = open_workspace({"pkg/lib.py": "pass\n"}, scan=False)
