@@ -262,7 +262,8 @@ class CFactVault(CDestroyable):
 
     @_NeverFailing(dict)
     def ReadSymbols(self, locations):
-        """For files that are as they were: what SaveSymbols was given, and the scopes about which there are newer records."""
+        """For files that are as they were: what SaveSymbols was given; and the scopes about which there are newer records, or
+        None if nothing was written since."""
         found, views = {}, {}
         for loc in locations:
             if view := self._GetViewAt(loc, self._fMgr.fSavableMgr.GetLastModTime(loc)):
@@ -271,9 +272,9 @@ class CFactVault(CDestroyable):
         for file_id, mtime, stamp, text in map(Verified, rows.fetchall()):
             loc, view = views[file_id]
             if mtime == view.mtime:
-                newer = stamp != view.stamp and self.Execute(
-                    "SELECT DISTINCT scope FROM record WHERE file = ? AND stamp > ? AND data IS NOT NULL", file_id, stamp)
-                found[loc] = text, [scope for scope, in newer or ()]
+                newer = None if stamp == view.stamp else [scope for scope, in self.Execute(
+                    "SELECT DISTINCT scope FROM record WHERE file = ? AND stamp > ? AND data IS NOT NULL", file_id, stamp)]
+                found[loc] = text, newer
         return found
 
     @_NeverFailing(list)

@@ -11,7 +11,7 @@ from pysource import namefacts, namesearch, suggestionmaker
 from vexabase.destroyable import CDestroyable
 
 kStandardNames = frozenset({"__name__", "__file__", "__doc__", "__package__", "__builtins__", "__class__"})
-kStoredAtOnce = 10  # files in an idle moment, which takes milliseconds
+kStoredAtOnce = 50  # files in an idle moment, which takes milliseconds
 
 
 class CStoredSymbols:
@@ -32,17 +32,23 @@ class CSymbolIndex(CDestroyable):
         self._fMgr = mgr
         self._fEntries = {}  # location -> list of (folded name, an expression in its scope, what a search gives for it)
         self._fStored = {}  # location -> CStoredSymbols
-        self._fChanged = set()  # the locations for which what is stored doesn't hold any more
+        self._fChanged = set()  # the locations for which more may have to be stored
+        self._fScanned = set()  # those of them whose primary scan was completed a moment ago
         mgr.fInfoCache.connect_while_alive("scopes-modified", self._CB_ScopesModified, self)
+        mgr.fSweepPlanner.connect_while_alive("primary-scans-completed", self._CB_PrimaryScansCompleted, self)
 
     def _destroy_impl(self):
         self._fEntries.clear()
+        self._fScanned.clear()
 
     def _CB_ScopesModified(self, cache, changed, completed):
         for loc in changed or ():
             self._fEntries.pop(loc, None)
             self._fStored.pop(loc, None)
             self._fChanged.add(loc)
+
+    def _CB_PrimaryScansCompleted(self, planner, locations):
+        self._fScanned |= self._fChanged.intersection(locations)
 
     def Search(self, files, fragments):
         fragments = [namesearch.GetIgnoreCaseKey(fragment) for fragment in fragments]
@@ -81,41 +87,52 @@ class CSymbolIndex(CDestroyable):
 
     # ---- the database
 
-    def _AreFactsWritten(self):
-        mgr = self._fMgr
-        return not mgr.fCacheMgr.fBuffers and mgr.fSweepPlanner.QueuesEmpty() and mgr.WriteEverything(patience=0)
-
     def _ReadDatabase(self, files):
-        if self._AreFactsWritten():
-            self._fChanged.clear()
-            found = self.Store(files)
-        else:
-            found = self._fMgr.fFactVault.ReadSymbols([loc for loc in files if loc not in self._fChanged])
-        self._fStored.update({loc: CStoredSymbols(*each) for loc, each in found.items()})
+        self._fMgr.WriteEverything(patience=0)
+        for loc, (text, newer) in self._fMgr.fFactVault.ReadSymbols(self._SelectWritten(files)).items():
+            self._fStored[loc] = CStoredSymbols(text, self._FindTaught(loc).union(newer or ()))
 
-    def StoreSome(self, files):
-        """For idle moments, so that neither a search nor the end has to wait for it. True while there may be more."""
-        some = list(itertools.islice(self._fChanged.intersection(files), kStoredAtOnce)) if self._fChanged else ()
-        if not some:
-            self._fChanged.clear()  # nothing is stored of the others
-        if not some or not self._AreFactsWritten():
+    def _SelectWritten(self, files):
+        """Those of which all is written but what unsaved text teaches them."""
+        buffers, store = self._fMgr.fCacheMgr.fBuffers, self._fMgr.fInfoCache._fSerializedStore
+        return [loc for loc in files if loc not in buffers and not store.GetToWriteCount(loc)]
+
+    def _FindTaught(self, loc):
+        """The scopes of which the cache holds what others say."""
+        keys = self._fMgr.fInfoCache._fCrossFileData.GetInfoKeysByForLoc(loc)
+        return {key.for_scope.name for key in keys if key.scan_name == self._fMgr.fDerivedScanName}
+
+    def StoreScanned(self):
+        """For each pass of the main loop, so that neither a search nor the end has to wait for it."""
+        if self._fScanned:
+            self._StoreOwn(self._fScanned)
+            self._fScanned.clear()
+
+    def StoreSome(self):
+        """For idle moments: more may have been written of these files since. True while there are others."""
+        if not self._fChanged or not self._fMgr.WriteEverything(patience=0):
             return False
-        self._fChanged.difference_update(some)
-        self.Store(some)
+        self._StoreOwn([self._fChanged.pop() for _ in range(min(kStoredAtOnce, len(self._fChanged)))])
         return True
 
+    def _StoreOwn(self, locations):
+        self.Store(self._SelectWritten(filter(self._fMgr.fAnalysisFactory.IsOwnFile, locations)))
+
     def Store(self, files):
-        """When all facts are written. Gives what CStoredSymbols takes, for each of these files."""
-        mgr, packed = self._fMgr, {}
+        """When all that is known of them is written."""
+        mgr, found = self._fMgr, {}
         with mgr.fSavableMgr.HoldingTimes():
             stored = mgr.fFactVault.ReadSymbols(files)
             for loc in files:
-                is_outdated = loc not in stored or stored[loc][1] and CStoredSymbols(*stored[loc]).fTaughtSince
-                if is_outdated and loc not in mgr.fCacheMgr.fBuffers and mgr.IsPrimaryScanDone(loc) and (text := self._Pack(loc)):
-                    packed[loc] = text, ()
-        if packed:
-            mgr.fFactVault.SaveSymbols({loc: text for loc, (text, _) in packed.items()})
-        return stored | packed
+                text, newer = stored.get(loc, (None, ()))
+                if newer is None or loc in mgr.fCacheMgr.fBuffers or not mgr.IsPrimaryScanDone(loc):
+                    continue
+                if text is None or CStoredSymbols(text, newer).fTaughtSince:
+                    text = self._Pack(loc)
+                if text is not None:
+                    found[loc] = text
+        if found:
+            mgr.fFactVault.SaveSymbols(found)
 
     def _Pack(self, loc):
         """What CStoredSymbols takes; None if a record can't be read, or is damaged: the cache has that scanned again."""

@@ -116,7 +116,7 @@ class CWorkspace:
         self._RunOnce()
         if not self._IsBusy():
             self._Conclude(patience=0)
-        return self._IsBusy() or self._fWasScanned and self._fSymbols.StoreSome(self._GetProjectFiles())
+        return self._IsBusy() or self._fSymbols.StoreSome()
 
     def Settle(self):
         """Runs the main loop until no scan is queued, here or in the helper, and everything is written."""
@@ -150,6 +150,7 @@ class CWorkspace:
             self._fHelper.TakeReplies()
         with self.fManager.fFactVault.CommittingTogether(), self.fManager.fSavableMgr.HoldingTimes():
             timeout.RunOnce()
+            self._fSymbols.StoreScanned()
 
     def _Conclude(self, patience):
         """When the queues are dry."""

@@ -596,19 +596,55 @@ def test_a_derived_scan_reads_the_facts_of_its_file_at_once(open_workspace, tmp_
 
 
 def test_a_file_whose_facts_cant_be_read_isnt_stored_without_symbols(open_workspace, monkeypatch):
-    w = open_workspace({"main.py": "x_1 = 1\n"})
+    w = open_workspace({"main.py": "x_1 = 1\n"}, scan=False)
     with monkeypatch.context() as unreadable:
         unreadable.setattr(w.fManager.fFactVault, "ReadScopeDataRecords", lambda *args: [])
+        w.Scan()
+        w.Settle()
         assert len(w.Search("x_")) == 1
     assert len(open_workspace().Search("x_")) == 1
 
 
-def test_symbols_are_stored_in_idle_moments(open_workspace, monkeypatch):
-    w = open_workspace({f"m{i}.py": f"x{i} = 1\n" for i in range(25)})
+def test_symbols_are_stored_with_the_scans_and_in_idle_moments(open_workspace, tmp_path, monkeypatch):
+    w = open_workspace({f"m{i}.py": f"class x{i}:\n    def f(self, a):\n        a\n" for i in range(60)})
+    with monkeypatch.context() as unreadable:
+        unreadable.setattr(w.fManager.fFactVault, "ReadScopeDataRecords", None)
+        assert len(w.Search("x")) == 60
+    (tmp_path / "main.py").write_text("".join(f"import m{i}\nm{i}.x{i}().f(1)\n" for i in range(60)))
+    monkeypatch.setattr(w._fSymbols, "StoreScanned", lambda: None)  # as if main.py were scanned much later than what it uses
+    w.Refresh()
     while w.Step():
         pass
-    monkeypatch.setattr(w.fManager.fFactVault, "ReadScopeDataRecords", None)
-    assert len(w.Search("x")) == 25
+    monkeypatch.setattr(w.fManager.fFactVault, "SaveSymbols", None)
+    w.destroy()
+
+
+def test_a_search_asks_the_facts_only_of_what_others_teach(open_workspace, tmp_path, monkeypatch):
+    def forget():
+        w.fManager.fInfoCache._fCrossFileData.Trim(0)
+        w.fManager.fInfoCache._fSerializedStore.Trim(0)
+
+    names = "own", "saved", "unsaved"
+    files = {f"{name}.py": "class X_Cat:\n    def x_m(self):\n        self.x_set = 1\n" for name in names}
+    w = open_workspace(files)
+    w.Edit("main.py", "import unsaved\nunsaved.X_Cat.x_a = 1\n")
+    (tmp_path / "other.py").write_text("import saved\nsaved.X_Cat.x_b = 1\n")
+    w.Refresh()
+    w.Settle()
+    forget()
+    read, vault = [], w.fManager.fFactVault
+    ask = vault.ReadScopeDataRecords
+    monkeypatch.setattr(vault, "ReadScopeDataRecords", lambda loc, *rest: read.append(loc.fName) or ask(loc, *rest))
+    found = [(name, "" if name == "X_Cat" else "X_Cat", path) for path in files for name in ("X_Cat", "x_m", "x_set")]
+    found += [("x_a", "X_Cat", "unsaved.py"), ("x_b", "X_Cat", "saved.py")]
+    assert (w.Search("x_"), set(read)) == (sorted(found), {"saved.py", "unsaved.py"})
+    w.Edit("main.py", "")
+    monkeypatch.setattr(vault, "SaveDataForFile", lambda *args, **keywords: False)  # as while another window writes
+    (tmp_path / "late.py").write_text("import own\nown.X_Cat.x_c = 1\n")
+    w.Refresh()
+    w.Settle()
+    forget()
+    assert w.Search("x_") == sorted([*found[:-2], found[-1], ("x_c", "X_Cat", "own.py")])
 
 
 def test_what_a_slow_disk_left_unfinished_behind_a_restart_is_answered_when_asked_again(open_workspace, monkeypatch):
