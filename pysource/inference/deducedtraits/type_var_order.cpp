@@ -42,7 +42,7 @@ void _CDetailsStoreImpl::FindTypeVars(CDeducedTraits& details, const Definitions
 }
 
 // A default may name variables that are given: with Rows[M, Row = M], "[Item]" is "[Item,Item]". Any other leaves its
-// place empty.
+// place empty, and so does Any, of which less is known than of the variable.
 String _CDetailsStoreImpl::WithDefaults(const CDeducedTraits& generic, const String& subscripts, CInferContext& ctx) {
   for (auto [loc, type_vars] : generic._fSingleFileDetailsDict) {
     py::Ref<CScope> cls = generic.DefinedScope().ReplaceLoc(loc);
@@ -55,7 +55,7 @@ String _CDetailsStoreImpl::WithDefaults(const CDeducedTraits& generic, const Str
       Term written = Engine()._UnwrapTermAndPopPrefixes(cls->ExprIn(info->default_value));
       Term value = Typing().SubstituteBoundTypeVars(written, bound, ctx);
       added += ',';
-      if (value == written) continue;
+      if (value == written || Typing().IsAny(value->ReplaceTypeHint(true), ctx)) continue;
       added += Typing()._PrefixSingleExpr(value, *cls->Parent(), ctx);
       bound.Set(variable->name, value);
     }
