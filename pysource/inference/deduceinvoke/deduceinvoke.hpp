@@ -58,7 +58,6 @@ class CCallableSupport : public CDestroyable {
   py::Ref<_COverloadGroup> _GetOverloadGroup(std::span<const Answer> single_seq, CInferContext& ctx);
   static Py_ssize_t _GetIndexFromDefSingle(const Answer& single);
   bool IsVariant(const Answer& def, CInferContext& ctx);
-  Overload _OverloadForPrimaryDef(const Answer& def_single, CInferContext& ctx);
   Overloads OverloadsOf(const Answer& def_single, CInferContext& ctx);
   py::Ref<CScope> ReceiverOf(const Answer& method, CInferContext& ctx);
   void _AddPyiDefinedMethods(const Answer& def_single, std::vector<Answer>& all_singles, CInferContext& ctx);

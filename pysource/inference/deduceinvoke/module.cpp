@@ -67,7 +67,8 @@ struct CallableSupportFaces {
             "_GetIndexFromDefSingle", {{"single"}})
         .Method<Lenient<AddPyiDefinedMethods>>("_AddPyiDefinedMethods", {{"def_single"}, {"all_singles"}, {"ctx"}})
         .Method<Lenient<[](Support& s, const Answer& def, Ctx& ctx) {
-          return Whole(s, s._OverloadForPrimaryDef(def, ctx), ctx);
+          Overloads overloads = s.OverloadsOf(def, ctx);
+          return overloads.empty() ? nullptr : Whole(s, overloads.front(), ctx);
         }>>("_OverloadForPrimaryDef", {{"def_single"}, {"ctx"}})
         .Method<Lenient<[](Support& s, const Answer& def, Ctx& ctx) {
           return Whole(s, s._OverloadForPerFileDef(def), ctx);

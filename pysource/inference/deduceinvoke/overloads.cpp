@@ -75,21 +75,18 @@ Overload CCallableSupport::_OverloadForPerFileDef(const Answer& def_single) {
   return overload;
 }
 
-Overload CCallableSupport::_OverloadForPrimaryDef(const Answer& def_single, CInferContext& ctx) {
-  Overloads overloads = OverloadsOf(def_single, ctx);
-  return overloads.empty() ? nullptr : overloads.front();
-}
-
-// The source's own def counts when it has a hint; else the first of its stubs that has; else all that a stub declares in
-// another class of the hierarchy, since no def of the source stands for these.
+// The source's own def counts when it has a hint; else the first of its stubs that has; else all that a stub declares
+// in another class of the hierarchy, since no def of the source stands for these.
 Overloads CCallableSupport::OverloadsOf(const Answer& def_single, CInferContext& ctx) {
   std::vector<Answer> definitions =
       Typing()._FindAllClsOrDefSingles(def_single->GetDefinedScope().For("name"), def_single->kind(), ctx);
   if (definitions.empty() || !definitions[0]->IsDef()) return {};
-  Overload first = _OverloadForPerFileDef(definitions[0]);
-  if (first->type_hint_count) return {first};
-  for (const Answer& other : std::span(definitions).subspan(1))
-    if (Overload overload = _OverloadForPerFileDef(other); overload->type_hint_count) return {overload};
+  Overload first;
+  for (const Answer& definition : definitions) {
+    Overload overload = _OverloadForPerFileDef(definition);
+    if (overload->type_hint_count) return {overload};
+    if (!first) first = overload;
+  }
 
   std::vector<Answer> inherited;
   if (def_single->IsMethod() && !Places().IsPyiLocation(def_single->loc()))
@@ -100,7 +97,7 @@ Overloads CCallableSupport::OverloadsOf(const Answer& def_single, CInferContext&
   return overloads.empty() ? Overloads{first} : overloads;
 }
 
-// What Self is in a bound method.
+// The instance or class that it was taken from.
 py::Ref<CScope> CCallableSupport::ReceiverOf(const Answer& method, CInferContext& ctx) {
   for (const Answer& self : _ResolveBoundSelfValue(method, ctx).value_or(Answers()))
     if (py::Ref<CScope> receiver = self->IsInstance() ? self->GetInstanceScope() : self->GetClassScope())
@@ -111,7 +108,6 @@ py::Ref<CScope> CCallableSupport::ReceiverOf(const Answer& method, CInferContext
 void CCallableSupport::_AddPyiDefinedMethods(const Answer& def_single, std::vector<Answer>& all_singles,
                                              CInferContext& ctx) {
   const py::Ref<CScope>& cls = def_single->scope;
-  py::Ref<CScope> receiver = def_single->IsBoundMethod() ? ReceiverOf(def_single, ctx) : nullptr;
   for (const Location& stub : Places().GetSecondaryLocations(def_single->loc())) {
     if (!Places().IsPyiLocation(stub)) continue;
     String attribute(StrConcat({".", def_single->GetDefinedScope().For("LeafName").LeafName()}));
@@ -119,7 +115,8 @@ void CCallableSupport::_AddPyiDefinedMethods(const Answer& def_single, std::vect
                                               {.pyi_file_only = true, .use_primary_loc = false});
     for (Answer method : CSingleResolvedIter(found, Engine(), ctx, &ClassOrDefInfoOnly())) {
       if (!method->IsMethod() || !Places().IsPyiLocation(method->loc())) continue;
-      if (method->IsUnboundMethod() && receiver) method = MakeBoundMethod(method, *receiver, ctx);
+      if (method->IsUnboundMethod() && def_single->IsBoundMethod())
+        method = MakeBoundMethod(method, *ReceiverOf(def_single, ctx), ctx);
       if (Details specialized = cls->IsLeafSpecialized() ? Store().GetDetails(cls, ctx) : nullptr)
         method = specialized->SpecializeSingle(method);
       if (!std::ranges::count(all_singles, method)) all_singles.push_back(method);
