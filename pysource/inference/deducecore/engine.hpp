@@ -93,6 +93,9 @@ class CDeduceCoreImpl final : public CDeduceCore {
 
   // ---- names.cpp
   Result _ResolveUsingLookupName(const Term& term, CInferContext& ctx);
+  // The answer given or, where that says nothing, what the next star import or the next class or instance has.
+  Result ResolveNextStarImport(Result answer, LookupResults found, const Term& term, CInferContext& ctx);
+  Result ResolveNextHolder(const Result& first, LookupResults found, const Term& term, CInferContext& ctx);
   Result ResolveVisible(const LookupResults& found, const Term& term, CInferContext& ctx);
   bool IsMereValue(const Answer& single);  // an instance or a def, which no hint names; no type variable
   py::Ref<CScope> ScopeAround(CScope& scope);  // that of the builtins around a module, and nothing around these
@@ -178,8 +181,9 @@ class CDeduceCoreImpl final : public CDeduceCore {
   Result ResolveAsHint(const Term& hint, CInferContext& ctx);
   Result _ResolveHintImpl(const Term& hint, CInferContext& ctx);
   void _AddResolvedsForTypeHint(Answers& resolved, const Answer& single, CInferContext& ctx);
-  // The hint that a record gives the name. Self in that of an attribute is whoever has it: `objects: Manager[Self]`.
-  Term HintOf(const Term& name, const Answer& record, CInferContext& ctx);
+  static Term HintOf(const Answer& record);
+  // Self in the hint of an attribute is whoever has it: `objects: Manager[Self]`.
+  Term WithSelfBound(const Term& hint, const CFullyScopedName& name, CInferContext& ctx);
   void _AddResolvedsForNonHintAsHint(Answers& values, const Answers& named, const Term& hint, CInferContext& ctx);
   void _AddResolvedsForHintTypeVar(Answers& values, const Answer& type_var, const Term& hint, CInferContext& ctx);
   std::optional<Answers> _ResolveKnownTypeVarBinding(const Term& type_var, bool type_hint_context,

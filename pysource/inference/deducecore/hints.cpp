@@ -206,20 +206,23 @@ Result CDeduceCoreImpl::_ResolveHintImpl(const Term& written, CInferContext& ctx
 
 void CDeduceCoreImpl::_AddResolvedsForTypeHint(Answers& resolved, const Answer& single, CInferContext& ctx) {
   py::Assert(single->IsTypeHint());
-  resolved.Add(ResolveHint(HintOf({}, single, ctx), ctx));
+  resolved.Add(ResolveHint(HintOf(single), ctx));
 }
 
-Term CDeduceCoreImpl::HintOf(const Term& name, const Answer& record, CInferContext& ctx) {
-  std::string_view text = record->GetTypeHintBytes();
-  Term hint = FullyScopedNameWithScope(record->scope, text, true);
+Term CDeduceCoreImpl::HintOf(const Answer& record) {
+  return FullyScopedNameWithScope(record->scope, record->GetTypeHintBytes(), true);
+}
+
+Term CDeduceCoreImpl::WithSelfBound(const Term& hint, const CFullyScopedName& name, CInferContext& ctx) {
+  std::string_view text = hint->name;
   size_t end = text.rfind("Self");
-  if (end == text.npos || !name || !IsAttribute(*name) || name->scope->IsTopLevelModule()) return hint;
+  if (end == text.npos || !IsAttribute(name) || name.scope->IsTopLevelModule()) return hint;
   size_t start = end;
   while (start > 0 && (text[start - 1] == '.' || IsIdentifierChar(text[start - 1], /*initial=*/false))) --start;
   String self(text.substr(start, end + 4 - start));  // or typing.Self
   if (Typing().GetSpecialFormCanonicalName(hint->scope->ExprIn(self), ctx) != "Self") return hint;
 
-  py::Ref<CScope> receiver = name->scope->IsInstance() ? name->scope : name->scope->InstanceForClass();
+  py::Ref<CScope> receiver = name.scope->IsInstance() ? name.scope : name.scope->InstanceForClass();
   auto bindings = py::DictOf<String, Term>::New();
   bindings.Set(self, hint->scope->ExprIn(CCallableSupport::_GetTypeHintForScope(*receiver, *hint->scope)));
   return Typing().SubstituteBoundTypeVars(hint, bindings, ctx);

@@ -122,7 +122,7 @@ class ScopeSearch {
   tIsDefinedFlags query_;
 
   Py_ssize_t steps_ = 0;
-  LookupResult in_secondary_;  // what only the stub itself may use counts when nothing else does
+  LookupResult in_secondary_;  // what is private to a stub counts when nothing else does
   LookupResults passed_;
 };
 

@@ -91,8 +91,8 @@ ScopeFinding CDeduceCoreImpl::LookupInSingleScope(const Term& term, CBlockFacts&
   }
   if (!loc) return {{}, {}, records};
   py::Ref<CScope> defining = AsDefiningScope(scope, loc, info.specialized_scope_name);
-  Location stub = loc == scope->loc ? Location() : loc;
-  return Defined(defining == term->scope ? term : defining->ExprIn(term->name), stub, records);
+  Term defined = defining == term->scope ? term : defining->ExprIn(term->name);
+  return loc == scope->loc ? ScopeFinding{defined, {}, records} : ScopeFinding{{}, defined, records};
 }
 
 ScopeFinding CDeduceCoreImpl::LookupResultsFromInstInfoBytes(CBlockFacts& info, const String& name,

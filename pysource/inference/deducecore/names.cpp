@@ -180,30 +180,39 @@ bool IsStarImported(const LookupResults& found, const CFullyScopedName& name, CP
 
 Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext& ctx) {
   if (GenericBuiltinLacks(*this, term, ctx)) return NoAnswers();
-  LookupOptions options{.non_none_only = true};
-  LookupResults found = LookupName(term, ctx, options);
+  LookupResults found = LookupName(term, ctx, {.non_none_only = true});
   const bool is_attribute = IsAttribute(*term);
   Result answer = is_attribute ? ResolveFound(found, term, ctx) : ResolveVisible(found, term, ctx);
-  if (!is_attribute || term->scope->IsTopLevelModule()) {
-    // Models that know each other import one another back from the package that has them all by star imports. That
-    // leads in a circle, but a later star import has the name.
-    while (answer->resolved.empty() && IsStarImported(found, *term, Places()) && !ctx.OutOfTime()) {
-      ++options.passed_over;
-      found = LookupName(term, ctx, options);
-      if (IsStarImported(found, *term, Places())) answer = ResolveFound(found, term, ctx);  // and no builtin
-    }
-    return answer;
-  }
+  bool is_of_class = is_attribute && !term->scope->IsTopLevelModule();
+  return is_of_class ? ResolveNextHolder(answer, std::move(found), term, ctx)
+                     : ResolveNextStarImport(answer, std::move(found), term, ctx);
+}
 
-  // Where a class doesn't say what its attribute is, as in `self.name = self.name.strip()`, the next that has it may.
-  // None hides what that one binds, but neither its annotation nor what the class's own class methods set.
-  const Result first = answer;
+// Models that know each other import one another back from the package that has them all by star imports. That leads in
+// a circle, but a later star import has the name.
+Result CDeduceCoreImpl::ResolveNextStarImport(Result answer, LookupResults found, const Term& term,
+                                              CInferContext& ctx) {
+  LookupOptions options{.non_none_only = true};
+  while (answer->resolved.empty() && IsStarImported(found, *term, Places()) && !ctx.OutOfTime()) {
+    ++options.passed_over;
+    found = LookupName(term, ctx, options);
+    if (IsStarImported(found, *term, Places())) answer = ResolveFound(found, term, ctx);  // and no builtin
+  }
+  return answer;
+}
+
+// Where a class doesn't say what its attribute is, as in `self.name = self.name.strip()`, the next that has it may.
+// None hides what that one binds, but neither its annotation nor what the class's own class methods set.
+Result CDeduceCoreImpl::ResolveNextHolder(const Result& first, LookupResults found, const Term& term,
+                                          CInferContext& ctx) {
   const bool is_known = !SaysNothing(first->resolved, *this, ctx);
   const py::Ref<CScope> holder = found.empty() ? nullptr : found[0].key->for_scope;
   auto counts = [&](const LookupResult& next) {
     CScope& scope = *next.key->for_scope;
     return !is_known || MayHoldHint(next) || (scope.IsInstance() && scope.ClassForInstance() == holder);
   };
+  Result answer = first;
+  LookupOptions options{.non_none_only = true};
   while (std::ranges::all_of(answer->resolved, IsNone) || (!is_known && SaysNothing(answer->resolved, *this, ctx))) {
     if (found.empty() || ctx.OutOfTime()) return first;
     ++options.passed_over;
@@ -247,7 +256,7 @@ Result CDeduceCoreImpl::ResolveFound(const LookupResults& results, const Term& t
   Answers declared;
   if (std::ranges::any_of(results, MayHoldHint)) {
     for (const Answer& hint : CSingleResolvedIter(results, *this, ctx, KindsOf(kTypeHintKindFilter)))
-      declared.Add(ResolveHint(HintOf(term, hint, ctx), ctx));
+      declared.Add(ResolveHint(WithSelfBound(HintOf(hint), *term, ctx), ctx));
     if (!SaysNothing(declared, *this, ctx)) return ResolveResult(std::move(declared));
   }
 

@@ -44,7 +44,7 @@ void _CDetailsStoreImpl::FindTypeVars(CDeducedTraits& details, const Definitions
 // A default may name variables that are given: with Rows[M, Row = M], "[Item]" is "[Item,Item]". Any other leaves its
 // place empty, and so does Any, of which less is known than of the variable.
 String _CDetailsStoreImpl::WithDefaults(const CDeducedTraits& generic, const String& subscripts, CInferContext& ctx) {
-  for (auto [loc, type_vars] : generic._fSingleFileDetailsDict) {
+  for (auto [loc, type_vars] : generic._fSingleFileDetailsDict) {  // what the stub says holds for the source, too
     py::Ref<CScope> cls = generic.DefinedScope().ReplaceLoc(loc);
     TypeVarSubstitutions bound = type_vars->GetTypeVarSubstitionDict(subscripts, /*leaf_only=*/true);
     std::string added;
