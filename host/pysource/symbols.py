@@ -39,7 +39,6 @@ class CSymbolIndex(CDestroyable):
 
     def _destroy_impl(self):
         self._fEntries.clear()
-        self._fScanned.clear()
 
     def _CB_ScopesModified(self, cache, changed, completed):
         for loc in changed or ():
@@ -105,34 +104,32 @@ class CSymbolIndex(CDestroyable):
     def StoreScanned(self):
         """For each pass of the main loop, so that neither a search nor the end has to wait for it."""
         if self._fScanned:
-            self._StoreOwn(self._fScanned)
+            self.Store(self._fScanned)
             self._fScanned.clear()
 
     def StoreSome(self):
         """For idle moments: more may have been written of these files since. True while there are others."""
         if not self._fChanged or not self._fMgr.WriteEverything(patience=0):
             return False
-        self._StoreOwn([self._fChanged.pop() for _ in range(min(kStoredAtOnce, len(self._fChanged)))])
+        self.Store([self._fChanged.pop() for _ in range(min(kStoredAtOnce, len(self._fChanged)))])
         return True
 
-    def _StoreOwn(self, locations):
-        self.Store(self._SelectWritten(filter(self._fMgr.fAnalysisFactory.IsOwnFile, locations)))
-
-    def Store(self, files):
-        """When all that is known of them is written."""
-        mgr, found = self._fMgr, {}
+    def Store(self, locations):
+        """Those of the user's files of which all is written."""
+        mgr, packed = self._fMgr, {}
         with mgr.fSavableMgr.HoldingTimes():
+            files = self._SelectWritten(filter(mgr.fAnalysisFactory.IsOwnFile, locations))
             stored = mgr.fFactVault.ReadSymbols(files)
             for loc in files:
                 text, newer = stored.get(loc, (None, ()))
-                if newer is None or loc in mgr.fCacheMgr.fBuffers or not mgr.IsPrimaryScanDone(loc):
+                if newer is None or not mgr.IsPrimaryScanDone(loc):
                     continue
                 if text is None or CStoredSymbols(text, newer).fTaughtSince:
                     text = self._Pack(loc)
-                if text is not None:
-                    found[loc] = text
-        if found:
-            mgr.fFactVault.SaveSymbols(found)
+                if text is not None:  # even the same as before: then nobody looks at the newer records again
+                    packed[loc] = text
+        if packed:
+            mgr.fFactVault.SaveSymbols(packed)
 
     def _Pack(self, loc):
         """What CStoredSymbols takes; None if a record can't be read, or is damaged: the cache has that scanned again."""

@@ -20,6 +20,12 @@ def what(w, path, line, expression):
     return " ".join(name or module for _, module, name in w.Resolve(path, line, expression))
 
 
+def forget_facts(w):
+    """As the cache does with those that nobody has asked of late."""
+    w.fManager.fInfoCache._fCrossFileData.Trim(0)
+    w.fManager.fInfoCache._fSerializedStore.Trim(0)
+
+
 def thing_has(w):
     return {name for name in w.Complete("main.py", 4, 6) if name in ("old", "new")}
 
@@ -606,12 +612,12 @@ def test_a_file_whose_facts_cant_be_read_isnt_stored_without_symbols(open_worksp
 
 
 def test_symbols_are_stored_with_the_scans_and_in_idle_moments(open_workspace, tmp_path, monkeypatch):
-    w = open_workspace({f"m{i}.py": f"class x{i}:\n    def f(self, a):\n        a\n" for i in range(60)})
+    w = open_workspace({f"m{i}.py": f"def x{i}(a):\n    a\n" for i in range(60)})
+    forget_facts(w)
     with monkeypatch.context() as unreadable:
         unreadable.setattr(w.fManager.fFactVault, "ReadScopeDataRecords", None)
         assert len(w.Search("x")) == 60
-    (tmp_path / "main.py").write_text("".join(f"import m{i}\nm{i}.x{i}().f(1)\n" for i in range(60)))
-    monkeypatch.setattr(w._fSymbols, "StoreScanned", lambda: None)  # as if main.py were scanned much later than what it uses
+    (tmp_path / "main.py").write_text("".join(f"import m{i}\nm{i}.x{i}(1)\n" for i in range(60)))
     w.Refresh()
     while w.Step():
         pass
@@ -620,10 +626,6 @@ def test_symbols_are_stored_with_the_scans_and_in_idle_moments(open_workspace, t
 
 
 def test_a_search_asks_the_facts_only_of_what_others_teach(open_workspace, tmp_path, monkeypatch):
-    def forget():
-        w.fManager.fInfoCache._fCrossFileData.Trim(0)
-        w.fManager.fInfoCache._fSerializedStore.Trim(0)
-
     names = "own", "saved", "unsaved"
     files = {f"{name}.py": "class X_Cat:\n    def x_m(self):\n        self.x_set = 1\n" for name in names}
     w = open_workspace(files)
@@ -631,7 +633,7 @@ def test_a_search_asks_the_facts_only_of_what_others_teach(open_workspace, tmp_p
     (tmp_path / "other.py").write_text("import saved\nsaved.X_Cat.x_b = 1\n")
     w.Refresh()
     w.Settle()
-    forget()
+    forget_facts(w)
     read, vault = [], w.fManager.fFactVault
     ask = vault.ReadScopeDataRecords
     monkeypatch.setattr(vault, "ReadScopeDataRecords", lambda loc, *rest: read.append(loc.fName) or ask(loc, *rest))
@@ -643,7 +645,7 @@ def test_a_search_asks_the_facts_only_of_what_others_teach(open_workspace, tmp_p
     (tmp_path / "late.py").write_text("import own\nown.X_Cat.x_c = 1\n")
     w.Refresh()
     w.Settle()
-    forget()
+    forget_facts(w)
     assert w.Search("x_") == sorted([*found[:-2], found[-1], ("x_c", "X_Cat", "own.py")])
 
 
