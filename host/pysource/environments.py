@@ -1,4 +1,4 @@
-"""Virtual environments, whose packages a project imports. Their files are read, and nothing in them is run."""
+"""Virtual and conda environments, whose packages a project imports. Their files are read, and nothing in them is run."""
 import glob
 import os
 import re
@@ -7,10 +7,10 @@ from pysource import folders, sourcefiles
 
 
 def FindEnvironment(project):
-    """The active one, or else the project's own; None without one."""
-    places = [os.environ.get("VIRTUAL_ENV"), os.path.join(project, ".venv"), os.path.join(project, "venv")]
-    is_chosen = os.environ.get("CONDA_DEFAULT_ENV") != "base"  # which is active in every shell
-    places.insert(1 if is_chosen else len(places), os.environ.get("CONDA_PREFIX"))
+    """The active one, or else the project's own; None without one. Conda's base is active in every shell, so it comes last."""
+    conda, own = [os.environ.get("CONDA_PREFIX")], [os.path.join(project, name) for name in (".venv", "venv")]
+    is_base = os.environ.get("CONDA_DEFAULT_ENV") == "base"
+    places = [os.environ.get("VIRTUAL_ENV"), *(own + conda if is_base else conda + own)]
     return next((CEnvironment(folder) for folder in places if folder and folders.CListing(folder).fIsEnvironment), None)
 
 

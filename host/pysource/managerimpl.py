@@ -127,8 +127,7 @@ class CAnalysisFactory(CDestroyable):
     def IsListed(self, loc):
         """False for a file of the user's of which we haven't noticed yet that it has come, so that no import finds it."""
         name = loc.fFilename.rpartition("/")[2]
-        is_listed = name in self._fListings[_Folder(loc)].fFiles or not self.IsOwnFile(loc)
-        return is_listed or self.IsStandIn(loc) and not os.path.exists(loc.fFilename)
+        return name in self._fListings[_Folder(loc)].fFiles or not self.IsOwnFile(loc) or not os.path.exists(loc.fFilename)
 
     def UnderInterfaceOrStubsDir(self, loc):
         """No .py is a stub, or the stand-ins in typeshed would be."""

@@ -121,7 +121,7 @@ class CModuleFinder:
         if starts:
             packages = sorted(filter(None, [package, *self._FindFrom(starts, top)]), key=lambda package: package.fIsData)
             module = next(filter(None, (self._FindBelow(package, below) for package in packages)), None)
-        if within_packages and below and not module:
+        if below and not module:
             module = next(self._FindFrom(within_packages, name), None)
         return module
 
@@ -142,8 +142,9 @@ class CModuleFinder:
                     yield module
 
     def _GetStarts(self, folder):
-        """The folders, from this one upwards, where a program may have been started that imports its files; then those within
-        a package: what one calls like an installed module would be found from all that lies below.
+        """The folders, from this one upwards, where a program may have been started that imports its files.
+
+        Those within a package are a second list: what one calls like an installed module would be found from all that lies below.
         """
         if folder not in self._fStarts:
             starts = self._fStarts[folder] = [], []
