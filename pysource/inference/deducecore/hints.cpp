@@ -82,6 +82,7 @@ class HintReading {
 
   void AddSelf(const py::Ref<CScope>& scope) {
     Details details = engine_.Details().GetDetails(scope, ctx_);
+    // Of an attribute's hint WithSelfBound leaves only a Self of another name: then it is the class that declares it.
     if (DetailsAs<CClassDetails>(details)) return void(values_.Add(CreateSingleResolvedForInstance(scope)));
     auto def = DetailsAs<CDetailsWithSelfVar>(details);
     Term receiver = def ? def->GetSelfTypeVarValue() : Term();
