@@ -88,7 +88,13 @@ class CSymbolIndex(CDestroyable):
 
     def _ReadDatabase(self, files):
         self._fMgr.WriteEverything(patience=0)
-        for loc, (text, newer) in self._fMgr.fFactVault.ReadSymbols(self._SelectWritten(files)).items():
+        files, savables, vault = self._SelectWritten(files), self._fMgr.fSavableMgr, self._fMgr.fFactVault
+        found = vault.ReadSymbols(files)
+        # Of what another window has just saved the cache knows nothing until we notice the change, but the database does.
+        if unnoticed := [loc for loc in files if loc not in found and not savables.IsNoticed(loc, savables.GetLastModTime(loc))]:
+            self.Store(unnoticed)
+            found |= vault.ReadSymbols(unnoticed)
+        for loc, (text, newer) in found.items():
             self._fStored[loc] = CStoredSymbols(text, self._FindTaught(loc).union(newer or ()))
 
     def _SelectWritten(self, files):

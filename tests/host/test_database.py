@@ -351,6 +351,14 @@ def test_a_changed_file_that_another_process_scans_first_is_not_scanned_again(op
     assert is_right(w) and ":primary" not in {scan.scan_name for scan in scans}
 
 
+def test_a_search_finds_what_another_window_has_just_saved(open_workspace, own_database, tmp_path):
+    w = open_workspace(FILES, database=own_database)
+    assert w.Search("take")
+    run_other_window(tmp_path, own_database, "w.Edit('lib.py', 'class New: pass'); w.Save('lib.py');"
+                     "w.fManager.fFactVault.SaveSymbols = print; w.Settle(); os._exit(0)")  # these come in idle moments
+    assert w.Search("") == [("New", "", "lib.py")]
+
+
 @pytest.mark.parametrize("meanwhile", [
     "pass", "lock = sqlite3.connect(sys.argv[2]); lock.execute('BEGIN IMMEDIATE'); w.Refresh(); lock.close()", None],
     ids=["free", "locked", "at its start"])
