@@ -11,15 +11,22 @@ def FindEnvironment(project):
     conda, own = [os.environ.get("CONDA_PREFIX")], [os.path.join(project, name) for name in (".venv", "venv")]
     is_base = os.environ.get("CONDA_DEFAULT_ENV") == "base"
     places = [os.environ.get("VIRTUAL_ENV"), *(own + conda if is_base else conda + own)]
-    return next((CEnvironment(folder) for folder in places if folder and folders.CListing(folder).fIsEnvironment), None)
+    return next((CEnvironment(folder) for folder in places if folder and (
+        os.path.isfile(os.path.join(folder, "pyvenv.cfg")) or _FindCondaVersion(folder))), None)
+
+
+def _FindCondaVersion(folder):
+    """That of the Python which conda has installed there: some of its environments have only other programs."""
+    records = glob.glob("python-3.*.json", root_dir=os.path.join(folder, folders.kCondaRecords))
+    return records[0].removeprefix("python-") if records else None
 
 
 class CEnvironment:
     def __init__(self, folder):
         settings = [line.partition("=") for line in sourcefiles.ReadIfThere(os.path.join(folder, "pyvenv.cfg")).split("\n")]
         self._fSettings = {name.strip().lower(): value.strip() for name, _, value in settings}
-        for record in glob.glob("python-3.*.json", root_dir=os.path.join(folder, folders.kCondaRecords)):
-            self._fSettings["version"] = record.removeprefix("python-")
+        if version := _FindCondaVersion(folder):
+            self._fSettings["version"] = version
         self._fFolder = folder
 
     def GetVersion(self):

@@ -137,10 +137,12 @@ def test_the_packages_of_an_environment(tmp_path, monkeypatch, settings, version
     (None, "conda", "base", "project", "project/.venv/lib/python3.11"),  # conda's base is active in every shell
     (None, "conda", "base", "env", "conda/lib/python3.10"),
     ("gone", "broken", "shop", "project", "project/.venv/lib/python3.11"),
+    (None, "tools", "tools", "project", "project/.venv/lib/python3.11"),  # without Python
 ])
 def test_which_environment_counts(tmp_path, monkeypatch, virtual_env, conda_prefix, conda_name, project, chosen):
     for name, text in {"env/pyvenv.cfg": "version = 3.9.2", "project/.venv/pyvenv.cfg": "version = 3.11.1",
-                       "conda/conda-meta/python-3.10.4-h12debd9_0.json": "", "broken/conda-meta": ""}.items():
+                       "conda/conda-meta/python-3.10.4-h12debd9_0.json": "", "broken/conda-meta": "",
+                       "tools/conda-meta/cmake-3.28.3-hcfe8598_0.json": ""}.items():
         (tmp_path / name).parent.mkdir(parents=True, exist_ok=True)
         (tmp_path / name).write_text(text)
     (tmp_path / chosen / "site-packages").mkdir(parents=True)
