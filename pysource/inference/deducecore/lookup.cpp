@@ -79,8 +79,10 @@ class ScopeSearch {
       if (finding.primary || leaf_only)
         return {finding.primary ? finding.primary : finding.secondary, facts->key, finding.records};
       if (finding.secondary && !in_secondary_.name) in_secondary_ = {finding.secondary, facts->key, finding.records};
-      // What a class around a def assigns to the name is another variable.
-      if (!finding.records.empty() && query_.include_names) passed_.push_back({{}, facts->key, finding.records});
+      // What a class around a def assigns to the name is another variable, and a submodule isn't what a stub of its
+      // package has for itself.
+      bool may_say_more = query_.include_names && !(finding.secondary && names_module_);
+      if (!finding.records.empty() && may_say_more) passed_.push_back({{}, facts->key, finding.records});
     }
     return {};
   }
