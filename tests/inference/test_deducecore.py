@@ -153,6 +153,14 @@ def test_what_is_a_single_name(engine):
     assert not any(map(engine._IsSingleNameToLookup, [":a7x", "x|a|", "x|", "x||", "1x", "x y", "x.y", "x[0]", "."]))
 
 
+def test_nothing_is_known_without_builtins(workspace, engine, main, ctx):
+    square = main.ChildScope("Square")
+    workspace.fManager.fLocCache.destroy()
+    for term in main.ExprIn("Square"), main.ExprIn(".shape"), square.ExprIn(".sides"):
+        assert engine.LookupName(term, ctx, non_none_only=True) == [NOT_FOUND]
+        assert engine._ResolveUsingLookupName(term, ctx).resolved == frozenset()
+
+
 def test_lookups_are_counted_while_somebody_collects(engine, main, ctx):
     stats = {}
     deducecore._DbgSetLookupStats(stats)

@@ -181,6 +181,7 @@ bool IsStarImported(const LookupResults& found, const CFullyScopedName& name, CP
 Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext& ctx) {
   if (GenericBuiltinLacks(*this, term, ctx)) return NoAnswers();
   LookupResults found = LookupName(term, ctx, {.non_none_only = true});
+  if (found.empty() || !found[0].name) return NoAnswers();  // the latter while there are no builtins
   const bool is_attribute = IsAttribute(*term);
   Result answer = is_attribute ? ResolveFound(found, term, ctx) : ResolveVisible(found, term, ctx);
   bool is_of_class = is_attribute && !term->scope->IsTopLevelModule();
@@ -206,7 +207,7 @@ Result CDeduceCoreImpl::ResolveNextStarImport(Result answer, LookupResults found
 Result CDeduceCoreImpl::ResolveNextHolder(const Result& first, LookupResults found, const Term& term,
                                           CInferContext& ctx) {
   const bool is_known = !SaysNothing(first->resolved, *this, ctx);
-  const py::Ref<CScope> holder = found.empty() ? nullptr : found[0].key->for_scope;
+  const py::Ref<CScope> holder = found[0].key->for_scope;
   auto counts = [&](const LookupResult& next) {
     CScope& scope = *next.key->for_scope;
     return !is_known || MayHoldHint(next) || (scope.IsInstance() && scope.ClassForInstance() == holder);
