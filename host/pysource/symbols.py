@@ -98,9 +98,11 @@ class CSymbolIndex(CDestroyable):
             self._fStored[loc] = CStoredSymbols(text, self._FindTaught(loc).union(newer or ()))
 
     def _SelectWritten(self, files):
-        """Those of which all is written but what unsaved text teaches them."""
-        buffers, store = self._fMgr.fCacheMgr.fBuffers, self._fMgr.fInfoCache._fSerializedStore
-        return [loc for loc in files if loc not in buffers and not store.GetToWriteCount(loc)]
+        """Those of which now all is written but what unsaved text teaches them."""
+        vault, buffers = self._fMgr.fFactVault, self._fMgr.fCacheMgr.fBuffers
+        files, vault.fDeclined = [loc for loc in files if loc not in buffers], False
+        self._fMgr.fInfoCache.WriteToDatabase(files)
+        return [loc for loc in files if loc not in self._fChanged] if vault.fDeclined else files
 
     def _FindTaught(self, loc):
         """The scopes of which the cache holds what others say."""

@@ -641,7 +641,12 @@ def test_a_search_asks_the_facts_only_of_what_others_teach(open_workspace, tmp_p
     found += [("x_a", "X_Cat", "unsaved.py"), ("x_b", "X_Cat", "saved.py")]
     assert (w.Search("x_"), set(read)) == (sorted(found), {"saved.py", "unsaved.py"})
     w.Edit("main.py", "")
-    monkeypatch.setattr(vault, "SaveDataForFile", lambda *args, **keywords: False)  # as while another window writes
+
+    def decline(*args, **keywords):  # as while another window writes
+        vault.fDeclined = True
+        return False
+
+    monkeypatch.setattr(vault, "SaveDataForFile", decline)
     (tmp_path / "late.py").write_text("import own\nown.X_Cat.x_c = 1\n")
     w.Refresh()
     w.Settle()
