@@ -87,7 +87,6 @@ class CSymbolIndex(CDestroyable):
     # ---- the database
 
     def _ReadDatabase(self, files):
-        self._fMgr.WriteEverything(patience=0)
         files, savables, vault = self._SelectWritten(files), self._fMgr.fSavableMgr, self._fMgr.fFactVault
         found = vault.ReadSymbols(files)
         # Of what another window has just saved the cache knows nothing until we notice the change, but the database does.
