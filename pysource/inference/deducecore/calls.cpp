@@ -130,6 +130,12 @@ TextPiece YieldTypeIn(std::string_view cls_name) {
 
 }  // namespace
 
+bool CDeduceCoreImpl::CanBeCalled(const Answer& value, CInferContext& ctx) {
+  if (value->IsDef() || value->IsInstanceWithName("Callable")) return true;
+  auto cls = DetailsAs<CClassDetails>(value->IsInstance() ? Details().GetDetailsForInstance(value, ctx) : nullptr);
+  return cls && cls->GetAllMemberNames(ctx).Contains(String::Constant<"__call__">());
+}
+
 void CDeduceCoreImpl::_AddResolvedsForSingleCallable(Answers& resolved, const Answer& callee, std::string_view trailer,
                                                      CInferContext& ctx) {
   if (callee->IsTypeHint()) return AddInstanceHint(resolved, callee);

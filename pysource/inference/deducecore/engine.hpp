@@ -164,6 +164,7 @@ class CDeduceCoreImpl final : public CDeduceCore {
   py::Object FullModuleName(const Location& loc);  // a str, if the file is a module
 
   // ---- calls.cpp
+  bool CanBeCalled(const Answer& value, CInferContext& ctx);  // a def, a Callable, or an object with __call__
   void _AddResolvedsForSingleCallable(Answers& resolved, const Answer& callee, std::string_view trailer,
                                       CInferContext& ctx);
   // What a generator def gives when it is decorated as a context manager; empty for any other def.

@@ -150,6 +150,8 @@ bool SaysNothing(const Answers& answers, CDeduceCoreImpl& engine, CInferContext&
 
 bool MayHoldHint(const LookupResult& result) { return InfoContains(result.records, kTypeHintPrefix); }
 
+bool MayHoldDef(const LookupResult& result) { return InfoDefinesScope(result.records); }
+
 // `date: date` binds nothing in its class, and the hint of `date: date | None = None` can't mean what it describes.
 bool OnlyDescribesAttribute(const LookupResult& found) {
   if (!MayHoldHint(found)) return false;
@@ -258,7 +260,14 @@ Result CDeduceCoreImpl::ResolveFound(const LookupResults& results, const Term& t
   if (std::ranges::any_of(results, MayHoldHint)) {
     for (const Answer& hint : CSingleResolvedIter(results, *this, ctx, KindsOf(kTypeHintKindFilter)))
       declared.Add(ResolveHint(WithSelfBound(HintOf(hint), *term, ctx), ctx));
-    if (!SaysNothing(declared, *this, ctx)) return ResolveResult(std::move(declared));
+    if (!SaysNothing(declared, *this, ctx)) {
+      // Where the source has a def, its stub may declare an object that can be called. Only the def tells the result.
+      auto can_be_called = [&](const Answer& value) { return CanBeCalled(value, ctx); };
+      if (std::ranges::any_of(results, MayHoldDef) && std::ranges::any_of(declared, can_be_called))
+        for (const Answer& def : CSingleResolvedIter(results, *this, ctx, KindsOf(_kDefInfoOnly)))
+          _AddResolvedsForDefInfoBytes(declared, def, IsAttribute(*term), &term->scope.For("loc"), ctx);
+      return ResolveResult(std::move(declared));
+    }
   }
 
   Definitions definitions(*this, term, ctx);

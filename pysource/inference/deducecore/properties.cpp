@@ -11,13 +11,6 @@ namespace {
 
 constexpr std::string_view kProperty = "property";
 
-bool CanBeCalled(CDeduceCoreImpl& engine, const Answer& value, CInferContext& ctx) {
-  if (value->IsDef() || value->IsInstanceWithName("Callable")) return true;
-  auto cls =
-      DetailsAs<CClassDetails>(value->IsInstance() ? engine.Details().GetDetailsForInstance(value, ctx) : nullptr);
-  return cls && cls->GetAllMemberNames(ctx).Contains(String::Constant<"__call__">());
-}
-
 // What the getter of a descriptor does with the function that its object holds. To call it, as `self.function(owner)`
 // does, makes a value; to bind it, or to wrap it in a lambda or a partial, makes a method.
 class GetterBody {
@@ -106,7 +99,7 @@ bool GivesValue(CDeduceCoreImpl& engine, const Answer& def, const Term& decorato
   if (std::ranges::none_of(getters, [&](const Answer& def) { return def->IsDef() && body.GivesValue(def); }))
     return false;
   return std::ranges::none_of(engine.Resolve(given, ctx),
-                              [&](const Answer& value) { return CanBeCalled(engine, value, ctx); });
+                              [&](const Answer& value) { return engine.CanBeCalled(value, ctx); });
 }
 
 bool ActsAsProperty(CDeduceCoreImpl& engine, const Answer& def, const Term& decorator, CInferContext& ctx) {
