@@ -102,8 +102,9 @@ class CAnalysisMgr:
         while vault.fNextTry <= give_up:
             vault.NoticeOthers()
             vault.fDeclined = False
-            self.fInfoCache.WriteToDatabase()
-            vault.Flush()
+            with vault.CommittingTogether():
+                self.fInfoCache.WriteToDatabase()
+                vault.Flush()
             if not vault.fDeclined or time.monotonic() >= give_up:
                 return not vault.fDeclined
             time.sleep(0.002)

@@ -54,7 +54,8 @@ class CSymbolIndex(CDestroyable):
         matches, found = namesearch.CFragmentMatcher(fragments, 0, 1).Matches, []
         needs_scopes = len(fragments) > 1  # a single one is sought in the names alone
         if unknown := [loc for loc in files if loc not in self._fEntries and loc not in self._fStored]:
-            self._ReadDatabase(unknown)
+            with self._fMgr.fFactVault.CommittingTogether():  # what has changed is written first
+                self._ReadDatabase(unknown)
         for loc in files:
             stored = self._fStored.get(loc)
             if loc not in self._fEntries or stored and needs_scopes and not stored.fHasScopes:

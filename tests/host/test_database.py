@@ -154,6 +154,17 @@ def test_writes_share_a_commit_only_while_nobody_else_writes(open_workspace, own
         assert vault.ClearInfoForFiles([main]) and cleared() == {lib.fUrl, main.fUrl}
 
 
+@pytest.mark.parametrize("do", [lambda w: w.Search("x"), lambda w: w.destroy()], ids=["searched", "closed"])
+def test_files_that_changed_together_share_a_commit(open_workspace, own_database, tmp_path, do):
+    w = open_workspace(files := {f"m{i}.py": "x = 1\n" for i in range(9)}, database=own_database)
+    for name in files:
+        (tmp_path / name).write_text("x = 1.5\n")
+    w.Refresh()
+    w.fManager.fFactVault._fFile.fConnection.set_trace_callback((statements := []).append)
+    do(w)
+    assert 0 < statements.count("COMMIT") < 4
+
+
 def test_closing_from_within_the_main_loop_loses_no_write(open_workspace, own_database):
     w = open_workspace(scan=False, database=own_database)
     vault, lib = w.fManager.fFactVault, w.Location("lib.py")
