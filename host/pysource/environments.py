@@ -5,6 +5,8 @@ import re
 
 from pysource import folders, sourcefiles
 
+kPackagePath = re.compile(r"""(["'])([\w.]+)\1: (["'])(.+?)\3""")
+
 
 def FindEnvironment(project):
     """The active one, or else the project's own; None without one. Conda's base is active in every shell, so it comes last."""
@@ -47,8 +49,19 @@ class CEnvironment:
 
 
 def _FindAddedDirs(site):
-    """Those that lines of its .pth files name, such as a project's that is installed in place. Other lines are code."""
-    texts = map(sourcefiles.ReadIfThere, sorted(glob.glob(os.path.join(glob.escape(site), "*.pth"))))
-    lines = [line.rstrip() for text in texts for line in text.split("\n")]
+    """Those that lines of its .pth files name, such as a project's that is installed in place. Other lines are code.
+
+    That of setuptools imports a module, in which one line has the paths of the project's packages.
+    """
+    lines = _ReadLines(site, "*.pth")
     added = [os.path.join(site, line) for line in lines if line and not line.startswith(("#", "import ", "import\t"))]
+    for line in _ReadLines(site, "__editable___*_finder.py"):
+        for _, name, _, path in kPackagePath.findall(line) if line.startswith("MAPPING") else ():
+            folder = path.removesuffix("/" + name.replace(".", "/"))
+            added += [folder] * (folder != path)
     return filter(os.path.isdir, added)
+
+
+def _ReadLines(site, files):
+    texts = map(sourcefiles.ReadIfThere, sorted(glob.glob(os.path.join(glob.escape(site), files))))
+    return [line.rstrip() for text in texts for line in text.split("\n")]
