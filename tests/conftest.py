@@ -65,10 +65,10 @@ def open_workspace(tmp_path, database):
 
 @pytest.fixture
 def install_at(monkeypatch):
-    """install_at(folder): the interpreter finds installed packages there, and nowhere else."""
+    """install_at(folder, ...): the interpreter finds installed packages there, and nowhere else."""
     from pysource import pyprobe
     said = pyprobe.Describe()
-    return lambda folder: monkeypatch.setattr(pyprobe, "Describe", lambda: said | {"site": [str(folder)]})
+    return lambda *folders: monkeypatch.setattr(pyprobe, "Describe", lambda: said | {"site": list(map(str, folders))})
 
 
 def pytest_terminal_summary(terminalreporter):

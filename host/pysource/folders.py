@@ -63,7 +63,11 @@ class CListing:
         return self.fFiles, self.fFolders, self.fLinks, self.fExtensions, self.fIsEnvironment, self.fExists
 
     def HasModule(self, name):
-        return name + ".py" in self.fFiles or name + ".pyi" in self.fFiles or name in self.fExtensions
+        return self.HasSource(name) or name + ".pyi" in self.fFiles
+
+    def HasSource(self, name):
+        """Whether the interpreter would find it."""
+        return name + ".py" in self.fFiles or name in self.fExtensions
 
     def Has(self, name):
         return name in self.fFolders or self.HasModule(name)
@@ -96,7 +100,7 @@ class CListings(dict):
         super().__init__()
         self._fStates = {}  # those of the folders that hold the same names for as long as their state is the same
         self._fSources = {}  # the folders that were searched -> the paths of their sources
-        self._fImportsItself = {}  # (a module's path, its name) -> the file's state, and whether it does
+        self._fSaid = {}  # (a file's path, what it may say) -> the file's state, and whether it does
 
     def __missing__(self, folder):
         state = _GetState(folder)  # before it is read: what changes meanwhile shows the next time
@@ -124,20 +128,27 @@ class CListings(dict):
             if listing.GetContents() != before.GetContents():
                 self._fSources.clear()
                 came_or_went += [os.path.join(folder, source) for _, source in listing.GetImportables() ^ before.GetImportables()]
-        for key, (state, before) in list(self._fImportsItself.items()):
+        for key, (state, before) in list(self._fSaid.items()):
             if state is None or _GetState(key[0]) != state:
-                del self._fImportsItself[key]
-                if self.ImportsItself(*key) != before:
+                del self._fSaid[key]
+                if self._Says(*key) != before:
                     came_or_went.append(key[0])
         return sorted(came_or_went)
 
     def ImportsItself(self, path, name):
-        """Whether a module of this name imports it. The answer is renewed with the listings."""
-        if (path, name) not in self._fImportsItself:
+        """Whether a module of this name imports it."""
+        return self._Says(path, rf"^[ \t]*(?:import|from)[ \t]+{re.escape(name)}(?![\w.])")
+
+    def ExtendsItself(self, package):
+        """Whether other folders of its name belong to it, as was said before there were packages without __init__."""
+        return self._Says(os.path.join(package, "__init__.py"), r"\b(?:extend_path|declare_namespace)\b")
+
+    def _Says(self, path, pattern):
+        """What a file's text tells. The answer is renewed with the listings."""
+        if (path, pattern) not in self._fSaid:
             state = _GetState(path)
-            its_import = rf"\n[ \t]*(?:import|from)[ \t]+{re.escape(name)}(?![\w.])"
-            self._fImportsItself[path, name] = state, bool(re.search(its_import, "\n" + sourcefiles.ReadIfThere(path)))
-        return self._fImportsItself[path, name][1]
+            self._fSaid[path, pattern] = state, bool(re.search(pattern, sourcefiles.ReadIfThere(path), re.M))
+        return self._fSaid[path, pattern][1]
 
     def FindSources(self, top):
         """The paths of the Python files below a folder, sorted; without those of installed packages."""

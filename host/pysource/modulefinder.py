@@ -42,15 +42,18 @@ class CModuleFinder:
         self._fConfig = py_config
         self._fListings = listings
         self._fOwnDirs = py_config.fOwnDirs
-        self._fOwnRoots = {*self._fOwnDirs, *filter(self._IsInPlace, py_config.fSiteDirs)}
+        in_place = set(filter(self._IsInPlace, py_config.fSiteDirs)).difference(self._fOwnDirs)
+        self._fOwnRoots = {*self._fOwnDirs, *in_place}
         self._fLibraryDirs = [py_config.fTypeshedDir, *py_config.fLibraryDirs]
         self._fRoots = {*self._fOwnDirs, *self._fLibraryDirs, *py_config.fSiteDirs}
+        self._fMembers = in_place | {os.path.dirname(folder) for folder in in_place if os.path.basename(folder) == "src"}
         self._fAbsent = stubs.ReadAbsentModules(py_config.fTypeshedDir, py_config.version_triple)
         self._fTopModules = {}
         self._fStartsWith = {}
         self._fStarts = {}
         self._fPackages = {}
         self._fRootOf = {}
+        self._fMemberOf = {}
         self._fInLibrary = {}
 
     # ---- where a folder lies
@@ -64,12 +67,11 @@ class CModuleFinder:
 
     def GetRoot(self, folder):
         """The nearest folder of the import path around it, or None."""
-        if folder not in self._fRootOf:
-            around = folder
-            while around not in self._fRoots and around != os.path.dirname(around):
-                around = os.path.dirname(around)
-            self._fRootOf[folder] = around if around in self._fRoots else None
-        return self._fRootOf[folder]
+        return _FindAround(folder, self._fRoots, self._fRootOf)
+
+    def _GetMember(self, folder):
+        """The project that has it, of those in the repository that are installed in place; or None."""
+        return _FindAround(folder, self._fMembers, self._fMemberOf) if self._fMembers and self.IsOwn(folder) else None
 
     def IsInTypeshed(self, folder):
         return self.GetRoot(folder) == self._fConfig.fTypeshedDir
@@ -106,6 +108,7 @@ class CModuleFinder:
         """The module that a file in that folder (or None) imports by a name, which may be relative; or None.
 
         What the import path has comes first, then what lies around the file, from there upwards, and folders of data last.
+        But where a repository has several projects, each means its own tests and conftest, whichever is first on the path.
         Some programs are started within a package all the same: a dotted name is sought there, too, as it must be there whole.
         """
         if not name:
@@ -115,6 +118,9 @@ class CModuleFinder:
         top, _, below = name.partition(".")
         package = self._GetTopModule(top, folder is None or self.IsInLibrary(folder))
         module = self._FindBelow(package, below)
+        member = folder and not (module and module.fInLibrary) and self._GetMember(folder)
+        if member and (own := self._FindIn(member, name)):
+            return own
         if module and not package.fIsData or not folder:
             return module
         starts, within_packages = self._GetStartsWith(top, folder)
@@ -129,7 +135,21 @@ class CModuleFinder:
         below = name.lstrip(".")
         for _ in range(len(name) - len(below) - 1):
             folder = os.path.dirname(folder)
-        return self._FindBelow(self.GetPackageAt(folder), below)
+        package = self.GetPackageAt(folder)
+        own = below and len(package.fFolders) > 1 and self._FindIn(folder, below)
+        return own or self._FindBelow(package, below)
+
+    def _FindIn(self, start, name):
+        """The module that has this name from here and lies here, too, though others may come before it; or None."""
+        *packages, leaf = name.split(".")
+        for package in packages:
+            if package not in self._fListings[start].fFolders:
+                return None
+            start = os.path.join(start, package)
+        listing, path = self._fListings[start], os.path.join(start, leaf)
+        if leaf in listing.fFolders and self._IsPackage(path):
+            return self.GetPackageAt(path)
+        return self.GetModuleOf(path + ".py") if listing.HasModule(leaf) else None
 
     def _FindFrom(self, starts, name):
         """What a program finds that was started in one of these folders.
@@ -153,6 +173,8 @@ class CModuleFinder:
                 above = os.path.dirname(start)
                 is_within = start != folder and above not in self._fRoots and self._IsPackage(start) and self._IsPackage(above)
                 starts[is_within].append(start)
+                if "src" in self._fListings[start].fFolders and not self._IsPackage(sources := os.path.join(start, "src")):
+                    starts[False].append(sources)  # of a project that isn't installed: its tests import it
                 start = above
         return self._fStarts[folder]
 
@@ -227,12 +249,20 @@ class CModuleFinder:
             listing = self._fListings[folder]
             below = leaf in listing.fFolders and os.path.join(folder, leaf)
             if below and self._IsPackage(below):
-                return self._MakePackage(name, [below])
+                return self._MakePackage(name, [below, *self._FindOtherFolders(below, dirs)])
             if listing.HasModule(leaf):
                 return self._MakeModule(name, folder, leaf)
             if below and below not in portions:
                 portions.append(below)
         return self._MakePackageOfFolders(name, leaf, portions) if portions and namespaces else None
+
+    def _FindOtherFolders(self, package, dirs):
+        """Those that belong to a package with an __init__. To the interpreter one that has only a stub there has none."""
+        leaf = os.path.basename(package)
+        others = {os.path.join(folder, leaf): None for folder in dirs if leaf in self._fListings[folder].fFolders}
+        del others[package]
+        is_source = self._fListings[package].HasSource("__init__") or leaf.endswith(folders.kStubsSuffix)
+        return others if others and (not is_source or self._fListings.ExtendsItself(package)) else ()
 
     def _MakePackageOfFolders(self, name, leaf, portions):
         """In a repository such a folder is often that of a project, and holds the package that has its name.
@@ -299,3 +329,13 @@ class CModuleFinder:
                       if f"{package.fName}.{leaf}" in self._fAbsent and not self._GetChild(package, leaf)}
             return modules - absent, packages - absent
         return modules, packages
+
+
+def _FindAround(folder, places, known):
+    """The nearest of these places around a folder, or None."""
+    if folder not in known:
+        around = folder
+        while around not in places and around != os.path.dirname(around):
+            around = os.path.dirname(around)
+        known[folder] = around if around in places else None
+    return known[folder]

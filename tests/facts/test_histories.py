@@ -289,6 +289,30 @@ def test_calls_teach_a_module_above_only_while_its_folder_is_not_within_a_packag
         assert w.Resolve("app/jobs/lib.py", 2, "a") == taught
 
 
+def test_callers_teach_their_own_project_as_soon_as_it_is_installed_in_place(open_workspace, tmp_path, install_at):
+    w = open_workspace({"lib.py": CALLEE, "kit/lib.py": CALLEE, "kit/tests/run.py": "import lib\nlib.f(1)\n"})
+    for folder, taught in ("kit", "kit/lib.py"), ("", "lib.py"), ("kit/src", "kit/lib.py"):
+        (tmp_path / folder).mkdir(exist_ok=True)
+        install_at(tmp_path / folder)
+        w = open_workspace()
+        assert [file for file in ("lib.py", "kit/lib.py") if w.Resolve(file, 2, "a")] == [taught]
+
+
+@pytest.mark.parametrize("is_open", [False, True], ids=["closed", "open"])
+def test_calls_teach_the_other_folder_of_a_package_as_long_as_it_says_that_it_has_one(open_workspace, tmp_path, install_at, is_open):
+    install_at(tmp_path / "kit")
+    w = open_workspace({"parts/__init__.py": "", "kit/parts/__init__.py": "", "kit/parts/lib.py": CALLEE,
+                        "main.py": "from parts import lib\nlib.f(1)\n"})
+    for text, taught in ("import pkgutil\n__path__ = pkgutil.extend_path(__path__, __name__)\n", INT), ("", []):
+        (tmp_path / "parts/__init__.py").write_text(text)
+        if is_open:
+            w.Refresh()
+            w.Settle()
+        else:
+            w = open_workspace()
+        assert w.Resolve("kit/parts/lib.py", 2, "a") == taught
+
+
 @pytest.mark.parametrize("is_open", [False, True], ids=["closed", "open"])
 @pytest.mark.parametrize("imports", ["from core.lib import f", "import core.lib as lib\nf = lib.f"])
 def test_calls_teach_a_module_that_comes_to_a_program_started_within_a_package(open_workspace, tmp_path, is_open, imports):

@@ -1,4 +1,5 @@
 """Which files an import leads to, and what the analysis is given as their text."""
+import contextlib
 import os
 import sys
 import time
@@ -18,6 +19,8 @@ FILES = """
     project/tool/setup.py project/tool/docs/conf.py project/tool/tool/__init__.py project/tool/tool/part.py
     project/kit/setup.py project/kit/src/kit/__init__.py project/site/gear/setup.py project/site/gear/gear/__init__.py
     project/pkg/deep/low.py project/pkg/deep/more/x.py project/pkg/deep/core/__init__.py project/pkg/deep/core/tools.py
+    project/libs/my-box/src/my_box/__init__.py project/libs/my-box/tests/unit/test_box.py
+    project/open/__init__.py project/half/__init__.pyi more/open/__init__.py more/open/part.py more/half/part.py more/pkg/part.py
     more/space/b.py more/lib/__init__.py more/lib/part.py more/lib-stubs/__init__.pyi more/lib-stubs/part.pyi more/typed.py
 """
 
@@ -28,14 +31,23 @@ def top(tmp_path_factory):
     for name in FILES.split():
         (top / name).parent.mkdir(parents=True, exist_ok=True)
         (top / name).touch()
+    (top / "project/open/__init__.py").write_text("__path__ = __import__('pkgutil').extend_path(__path__, __name__)\n")
     return top
 
 
 @pytest.fixture
-def factory(top):
-    factory = managerimpl.CAnalysisFactory(pyconfig.CPyConfig(top / "project", [top / "more"]), None)
-    yield factory
-    factory.destroy()
+def make_factory():
+    with contextlib.ExitStack() as ends:
+        def make_factory(*arguments):
+            factory = managerimpl.CAnalysisFactory(pyconfig.CPyConfig(*arguments), None)
+            ends.callback(factory.destroy)
+            return factory
+        yield make_factory
+
+
+@pytest.fixture
+def factory(top, make_factory):
+    return make_factory(top / "project", [top / "more"])
 
 
 @pytest.fixture
@@ -78,6 +90,12 @@ def places(top, factory):
     ("low", "project/pkg/deep/more", ""),  # that a program is started in between
     ("core", "project/pkg/deep/more", ""),
     ("core.tools", "project/pkg/deep/more", "project/pkg/deep/core/tools.py"),  # shows by dotted names
+    ("my_box", "project/libs/my-box/tests/unit", "project/libs/my-box/src/my_box/__init__.py"),
+    ("open", "project", "project/open/__init__.py more/open/__init__.py"),
+    ("open.part", "project", "more/open/part.py"),
+    (".part", "project/open", "more/open/part.py"),
+    ("half.part", "project", "more/half/part.py"),  # to the interpreter a stub makes no package
+    ("pkg.part", "project", ""),
     ("sub", "project", ""),
     ("sub", "more/lib", ""),
     ("helpers", "project/scripts", "project/scripts/helpers.py"),
@@ -110,20 +128,47 @@ def test_the_files_of_a_name(factory, places, name, folder, files):
         assert name.startswith(".") or f".{factory.GetImportNameForLocation(loc)}".endswith(f".{name}")
 
 
+@pytest.mark.parametrize("name, folder, found", [
+    ("conftest", "a/tests", "a/conftest.py"),
+    ("conftest", "b/tests", "b/conftest.py"),
+    ("tests.helpers", "b/tests", "b/tests/helpers.py"),
+    ("tests", "b/tests", "b/tests/__init__.py"),
+    ("tests.more", "b/tests", "tests/more.py"),
+    ("parts", "b/tests", "a/parts/__init__.py"),  # one package in both
+    ("parts.part_b", "a/tests", "b/src/parts/part_b.py"),
+    (".data", "b/src/parts", "b/src/parts/data.py"),
+    ("json", "b/tests", None),
+])
+def test_each_project_that_is_installed_in_place_means_its_own_tests(
+        tmp_path, install_at, make_factory, name, folder, found):
+    for file in """tests/__init__.py tests/helpers.py tests/more.py conftest.py a/tests/__init__.py a/tests/helpers.py a/conftest.py
+            b/tests/__init__.py b/tests/helpers.py b/conftest.py b/json.py a/parts/data.py b/src/parts/data.py
+            b/src/parts/part_b.py""".split():
+        (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
+        (tmp_path / file).touch()
+    install_at(tmp_path / "a", tmp_path / "b/src")
+    factory = make_factory(tmp_path)
+    loc = factory.GetAllLocsForName(name, location.CreateFromFilename(str(tmp_path / folder)))[0]
+    assert factory.GetPrimaryLocation(loc) is loc
+    assert loc.fFilename == str(tmp_path / found) if found else not loc.fFilename.startswith(str(tmp_path))
+
+
 @pytest.mark.parametrize("settings, version, packages", [
-    ("home = /usr/bin\nversion = 3.9.2\n", (3, 9, 0), "3.9 editable"),
+    ("home = /usr/bin\nversion = 3.9.2\n", (3, 9, 0), "3.9 editable flat"),
     ("version_info=3.10.1.final.0", (3, 10, 0), "3.10"),
-    ("home = HOME/bin\ninclude-system-site-packages = True\nversion = 3.9.2", (3, 9, 0), "3.9 editable system"),
-    ("version = next\n\xff = =", None, "3.10 3.9 editable"),
-    ("\0", None, "3.10 3.9 editable"),
+    ("home = HOME/bin\ninclude-system-site-packages = True\nversion = 3.9.2", (3, 9, 0), "3.9 editable flat system"),
+    ("version = next\n\xff = =", None, "3.10 3.9 editable flat"),
+    ("\0", None, "3.10 3.9 editable flat"),
 ])
 def test_the_packages_of_an_environment(tmp_path, monkeypatch, settings, version, packages):
     folders = {"3.9": "env/lib/python3.9/site-packages", "3.10": "env/lib/python3.10/site-packages", "editable": "other/src",
-               "system": "system/lib/python3/dist-packages"}
+               "flat": "flat's", "system": "system/lib/python3/dist-packages"}
     for folder in folders.values():
         (tmp_path / folder).mkdir(parents=True)
     (tmp_path / "env/lib64").symlink_to("lib")
     (tmp_path / folders["3.9"] / "kit.pth").write_text(f"# why\n\nimport os; os.mkdir('{tmp_path}/run')\n../../../../other/src\n/missing\n")
+    (tmp_path / folders["3.9"] / "__editable___box_1_finder.py").write_text(
+        f"import sys\nMAPPING: dict[str, str] = {{'gone': '/gone', 'a.b': {str(tmp_path / folders['flat'] / 'a/b')!r}, 'x': '/tmp/y'}}\n")
     (tmp_path / "env/pyvenv.cfg").write_text(settings.replace("HOME", str(tmp_path / "system")), encoding="latin-1")
     monkeypatch.setenv("VIRTUAL_ENV", str(tmp_path / "env"))
     config = pyconfig.CPyConfig(tmp_path)
