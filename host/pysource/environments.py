@@ -1,11 +1,12 @@
 """Virtual and conda environments, whose packages a project imports. Their files are read, and nothing in them is run."""
+import collections
 import glob
 import os
 import re
 
 from pysource import folders, sourcefiles
 
-kPackagePath = re.compile(r"""(["'])([\w.]+)\1: (["'])(.+?)\3""")
+kPathOfPackage = re.compile(r"""(["'])([\w.]+)\1: (["'])(.+?)\3""")
 
 
 def FindEnvironment(project):
@@ -49,17 +50,25 @@ class CEnvironment:
 
 
 def _FindAddedDirs(site):
-    """Those that lines of its .pth files name, such as a project's that is installed in place. Other lines are code.
-
-    That of setuptools imports a module, in which one line has the paths of the project's packages.
-    """
+    """Those that lines of its .pth files name, such as a project's that is installed in place. Other lines are code."""
     lines = _ReadLines(site, "*.pth")
     added = [os.path.join(site, line) for line in lines if line and not line.startswith(("#", "import ", "import\t"))]
-    for line in _ReadLines(site, "__editable___*_finder.py"):
-        for _, name, _, path in kPackagePath.findall(line) if line.startswith("MAPPING") else ():
-            folder = path.removesuffix("/" + name.replace(".", "/"))
-            added += [folder] * (folder != path)
     return filter(os.path.isdir, added)
+
+
+def FindPackagesInPlace(site_dirs):
+    """Where setuptools installs single packages in place, one line of a module there has their paths.
+
+    Gives a dict from the folders that hold them to their topmost names: nothing else in there can be imported.
+    """
+    names_in = collections.defaultdict(set)
+    for site in site_dirs:
+        for line in _ReadLines(site, "__editable___*_finder.py"):
+            for _, name, _, path in kPathOfPackage.findall(line) if line.startswith("MAPPING") else ():
+                folder = path.removesuffix("/" + name.replace(".", "/"))
+                if folder != path and os.path.isdir(folder):
+                    names_in[os.path.realpath(folder)].add(name.partition(".")[0])
+    return {folder: names for folder, names in names_in.items() if folder not in site_dirs}
 
 
 def _ReadLines(site, files):

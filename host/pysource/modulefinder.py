@@ -69,7 +69,7 @@ class CModuleFinder:
         """The nearest folder of the import path around it, or None."""
         return _FindAround(folder, self._fRoots, self._fRootOf)
 
-    def _GetMember(self, folder):
+    def GetMember(self, folder):
         """The project that has it, of those in the repository that are installed in place; or None."""
         return _FindAround(folder, self._fMembers, self._fMemberOf) if self._fMembers and self.IsOwn(folder) else None
 
@@ -118,7 +118,7 @@ class CModuleFinder:
         top, _, below = name.partition(".")
         package = self._GetTopModule(top, folder is None or self.IsInLibrary(folder))
         module = self._FindBelow(package, below)
-        member = folder and not (module and module.fInLibrary) and self._GetMember(folder)
+        member = folder and module and not module.fInLibrary and self.GetMember(folder)
         if member and (own := self._FindIn(member, name)):
             return own
         if module and not package.fIsData or not folder:
@@ -135,9 +135,13 @@ class CModuleFinder:
         below = name.lstrip(".")
         for _ in range(len(name) - len(below) - 1):
             folder = os.path.dirname(folder)
+        return self._FindFirstIn(folder, below)
+
+    def _FindFirstIn(self, folder, name):
+        """Its package may have other folders, too."""
         package = self.GetPackageAt(folder)
-        own = below and len(package.fFolders) > 1 and self._FindIn(folder, below)
-        return own or self._FindBelow(package, below)
+        own = name and len(package.fFolders) > 1 and self._FindIn(folder, name)
+        return own or self._FindBelow(package, name)
 
     def _FindIn(self, start, name):
         """The module that has this name from here and lies here, too, though others may come before it; or None."""
@@ -157,7 +161,7 @@ class CModuleFinder:
         But what is called like an installed module because it adapts that for its package, and so imports it, isn't meant.
         """
         for start in starts:
-            if module := self._FindBelow(self.GetPackageAt(start), name):
+            if module := self._FindFirstIn(start, name):
                 if not (self._IsPackage(start) and self._fListings.ImportsItself(module.fPrimary, name)):
                     yield module
 
@@ -169,7 +173,7 @@ class CModuleFinder:
         if folder not in self._fStarts:
             starts = self._fStarts[folder] = [], []
             start = folder
-            while start not in self._fRoots and self.IsOwn(start):
+            while start not in self._fOwnDirs and self.IsOwn(start):
                 above = os.path.dirname(start)
                 is_within = start != folder and above not in self._fRoots and self._IsPackage(start) and self._IsPackage(above)
                 starts[is_within].append(start)
@@ -208,7 +212,8 @@ class CModuleFinder:
             return library
         if library:
             return self._Search(name, self._fOwnDirs, namespaces=False) or library
-        others = [*self._fOwnDirs, *config.fSiteDirs]
+        others = [*self._fOwnDirs, *(folder for folder in config.fSiteDirs
+                                     if name in config.fPackagesInPlace.get(folder, (name,)))]
         stubs_package = self._Search(name, others, leaf=name + folders.kStubsSuffix)
         return self._Join(self._Search(name, others), stubs_package)
 

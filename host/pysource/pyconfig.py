@@ -30,7 +30,7 @@ class CPyConfig:
         environment = self._FindEnvironment()
         if environment and environment.GetVersion() not in (None, self.version_triple[:2]):
             self.version_triple = (*environment.GetVersion(), 0)  # also if it changes later: the database is made for it
-        self.fOwnDirs = self.fSiteDirs = None
+        self.fOwnDirs = self.fSiteDirs = self.fPackagesInPlace = None
         self.FindImportPath()
 
     def _FindEnvironment(self):
@@ -38,16 +38,18 @@ class CPyConfig:
 
     def FindImportPath(self):
         """Also while the project is open, since src/ and the environment may come and go. Gives whether it has changed."""
-        before = self.fOwnDirs, self.fSiteDirs
+        before = self.fOwnDirs, self.fSiteDirs, self.fPackagesInPlace
         sources = os.path.join(self.fProjectDir, "src")
         has_sources = os.path.isdir(sources) and not os.path.exists(os.path.join(sources, "__init__.py"))
         self.fOwnDirs = list(dict.fromkeys([self.fProjectDir, *self.fPythonPathDirs, *[sources] * has_sources]))
         environment = self._FindEnvironment()
         site_dirs = environment.FindSiteDirs() if environment else self._fInterpreterSiteDirs
-        self.fSiteDirs = list(dict.fromkeys(map(os.path.realpath, site_dirs)))
+        site_dirs = list(dict.fromkeys(map(os.path.realpath, site_dirs)))
+        self.fPackagesInPlace = environments.FindPackagesInPlace(site_dirs)
+        self.fSiteDirs = [*site_dirs, *self.fPackagesInPlace]
         path = *self.fOwnDirs, *self.fLibraryDirs, *self.fSiteDirs
         self.python_path_locs = [location.CreateFromFilename(folder) for folder in path]
-        return before != (self.fOwnDirs, self.fSiteDirs)
+        return before != (self.fOwnDirs, self.fSiteDirs, self.fPackagesInPlace)
 
 
 def _ExistingFolder(path):

@@ -138,25 +138,33 @@ def test_the_files_of_a_name(factory, places, name, folder, files):
     ("parts.part_b", "a/tests", "b/src/parts/part_b.py"),
     (".data", "b/src/parts", "b/src/parts/data.py"),
     ("json", "b/tests", None),
+    ("util", "b/tests", "b/tests/util.py"),  # nearer than b/util.py
+    ("util", "a/checks", "a/checks/util.py"),  # though checks is one package in both
+    ("part_c", "b/tests", "c/part_c/__init__.py"),
+    ("setup", "b/tests", None),  # lies beside part_c, which alone is installed
+    ("tests.only_c", "c/tests", "c/tests/only_c.py"),
 ])
 def test_each_project_that_is_installed_in_place_means_its_own_tests(
         tmp_path, install_at, make_factory, name, folder, found):
     for file in """tests/__init__.py tests/helpers.py tests/more.py conftest.py a/tests/__init__.py a/tests/helpers.py a/conftest.py
             b/tests/__init__.py b/tests/helpers.py b/conftest.py b/json.py a/parts/data.py b/src/parts/data.py
-            b/src/parts/part_b.py""".split():
+            b/src/parts/part_b.py b/util.py b/tests/util.py checks/util.py a/checks/util.py c/setup.py c/part_c/__init__.py
+            c/tests/only_c.py""".split():
         (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
         (tmp_path / file).touch()
-    install_at(tmp_path / "a", tmp_path / "b/src")
+    (tmp_path / "site-packages").mkdir()
+    (tmp_path / "site-packages/__editable___c_1_finder.py").write_text(f"MAPPING = {{'part_c': '{tmp_path}/c/part_c'}}\n")
+    install_at(tmp_path / "a", tmp_path / "b/src", tmp_path / "site-packages")
     factory = make_factory(tmp_path)
-    loc = factory.GetAllLocsForName(name, location.CreateFromFilename(str(tmp_path / folder)))[0]
-    assert factory.GetPrimaryLocation(loc) is loc
-    assert loc.fFilename == str(tmp_path / found) if found else not loc.fFilename.startswith(str(tmp_path))
+    files = factory.GetAllLocsForName(name, location.CreateFromFilename(str(tmp_path / folder)))
+    assert all(factory.GetPrimaryLocation(loc) is files[0] for loc in files)
+    assert [loc.fFilename for loc in files[:1] if loc.fFilename.startswith(str(tmp_path))] == [f"{tmp_path}/{found}"] * bool(found)
 
 
 @pytest.mark.parametrize("settings, version, packages", [
     ("home = /usr/bin\nversion = 3.9.2\n", (3, 9, 0), "3.9 editable flat"),
     ("version_info=3.10.1.final.0", (3, 10, 0), "3.10"),
-    ("home = HOME/bin\ninclude-system-site-packages = True\nversion = 3.9.2", (3, 9, 0), "3.9 editable flat system"),
+    ("home = HOME/bin\ninclude-system-site-packages = True\nversion = 3.9.2", (3, 9, 0), "3.9 editable system flat"),
     ("version = next\n\xff = =", None, "3.10 3.9 editable flat"),
     ("\0", None, "3.10 3.9 editable flat"),
 ])
