@@ -61,6 +61,10 @@ class CAnalysisFactory(CDestroyable):
             return _Locations([*module.fSecondaries, module.fPrimary])
         return _Locations(module.GetFiles())
 
+    def FindProject(self, folder_loc):
+        """Of several in one repository the one that has this folder, if it is installed in place."""
+        return location.CreateFromFilename(self._fFinder.GetMember(folder_loc.fFilename) or self.fPyConfig.fProjectDir)
+
     def _FindPrimaryLocsForNames(self, names, folder_loc, force=False):
         """In the order of the names' texts, since what is scanned first decides what derived scans learn."""
         modules = [self._fFinder.Find(name, folder_loc.fFilename) for name in sorted(names)]

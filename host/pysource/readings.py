@@ -132,6 +132,10 @@ class CReadings:
         def Holds(file, time, folder):  # own files may lie there, too, and owe their readers by themselves
             return self._IsOwn(loc := self._fVault.GetLoc(file)) or time == self._GetVersion(loc, folder)
 
+        @functools.cache
+        def FindProject(reader):
+            return self._fMgr.fAnalysisFactory.FindProject(self._fVault.GetLoc(reader).GetParentDir())
+
         site_urls = [location.CreateFromFilename(path).fUrl for path in self._fMgr.fPyConfig.fSiteDirs]
         installed = [url for url in site_urls if not self._IsOwn(location.CreateFromUrl(url + "/"))]
         misled = set()
@@ -140,9 +144,9 @@ class CReadings:
                 """SELECT file, reader, time FROM file CROSS JOIN reading ON file = id WHERE url BETWEEN ? AND ?
                    AND time IS NOT NULL AND +reader IN (SELECT id FROM file WHERE url BETWEEN ? AND ?)""",
                 *GetRangeBelow(read), *GetRangeBelow(own.fUrl))
-            # What the import path leads to, it does from every folder, so most need one look for all their readers.
+            # What the import path leads to, it does from every folder of a project, so most need one look for all their readers.
             misled.update(reader for file, reader, time in rows.fetchall()
-                          if not (time != kNowhere and Holds(file, time, self.fOwnFolders[0])
+                          if not (time != kNowhere and Holds(file, time, FindProject(reader))
                                   or Holds(file, time, self._fVault.GetLoc(reader).GetParentDir())))
         return [self._fVault.GetLoc(reader) for reader in misled]
 

@@ -289,12 +289,18 @@ def test_calls_teach_a_module_above_only_while_its_folder_is_not_within_a_packag
         assert w.Resolve("app/jobs/lib.py", 2, "a") == taught
 
 
-def test_callers_teach_their_own_project_as_soon_as_it_is_installed_in_place(open_workspace, tmp_path, install_at):
-    w = open_workspace({"lib.py": CALLEE, "kit/lib.py": CALLEE, "kit/tests/run.py": "import lib\nlib.f(1)\n"})
+@pytest.mark.parametrize("is_open", [False, True], ids=["closed", "open"])
+def test_callers_teach_their_own_project_as_soon_as_it_is_installed_in_place(open_workspace, tmp_path, is_open):
+    installed = ".venv/lib/python3/site-packages/kit.pth"
+    w = open_workspace({"lib.py": CALLEE, "kit/lib.py": CALLEE, "kit/tests/run.py": "import lib\nlib.f(1)\n", "kit/src/kit.py": "",
+                        ".venv/pyvenv.cfg": "", installed: ""})
     for folder, taught in ("kit", "kit/lib.py"), ("", "lib.py"), ("kit/src", "kit/lib.py"):
-        (tmp_path / folder).mkdir(exist_ok=True)
-        install_at(tmp_path / folder)
-        w = open_workspace()
+        (tmp_path / installed).write_text(str(tmp_path / folder))
+        if is_open:
+            w.Refresh()
+            w.Settle()
+        else:
+            w = open_workspace()
         assert [file for file in ("lib.py", "kit/lib.py") if w.Resolve(file, 2, "a")] == [taught]
 
 
