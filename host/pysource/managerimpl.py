@@ -62,7 +62,7 @@ class CAnalysisFactory(CDestroyable):
         return _Locations(module.GetFiles())
 
     def FindProject(self, folder_loc):
-        """Of several in one repository the one that has this folder, if it is installed in place."""
+        """The project around a folder: of several in one repository those count that are installed in place."""
         return location.CreateFromFilename(self._fFinder.GetMember(folder_loc.fFilename) or self.fPyConfig.fProjectDir)
 
     def _FindPrimaryLocsForNames(self, names, folder_loc, force=False):

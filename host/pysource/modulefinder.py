@@ -138,7 +138,7 @@ class CModuleFinder:
         return self._FindFirstIn(folder, below)
 
     def _FindFirstIn(self, folder, name):
-        """Its package may have other folders, too."""
+        """The module of this name below a folder. What lies there itself comes before what its package has elsewhere."""
         package = self.GetPackageAt(folder)
         own = name and len(package.fFolders) > 1 and self._FindIn(folder, name)
         return own or self._FindBelow(package, name)
@@ -178,7 +178,7 @@ class CModuleFinder:
                 is_within = start != folder and above not in self._fRoots and self._IsPackage(start) and self._IsPackage(above)
                 starts[is_within].append(start)
                 if "src" in self._fListings[start].fFolders and not self._IsPackage(sources := os.path.join(start, "src")):
-                    starts[False].append(sources)  # of a project that isn't installed: its tests import it
+                    starts[is_within].append(sources)  # of a project that isn't installed: its tests import it
                 start = above
         return self._fStarts[folder]
 

@@ -19,6 +19,7 @@ FILES = """
     project/tool/setup.py project/tool/docs/conf.py project/tool/tool/__init__.py project/tool/tool/part.py
     project/kit/setup.py project/kit/src/kit/__init__.py project/site/gear/setup.py project/site/gear/gear/__init__.py
     project/pkg/deep/low.py project/pkg/deep/more/x.py project/pkg/deep/core/__init__.py project/pkg/deep/core/tools.py
+    project/pkg/deep/src/stray.py
     project/libs/my-box/src/my_box/__init__.py project/libs/my-box/tests/unit/test_box.py
     project/open/__init__.py project/half/__init__.pyi more/open/__init__.py more/open/part.py more/half/part.py more/pkg/part.py
     more/space/b.py more/lib/__init__.py more/lib/part.py more/lib-stubs/__init__.pyi more/lib-stubs/part.pyi more/typed.py
@@ -89,6 +90,7 @@ def places(top, factory):
     ("low", "project/pkg/deep", "project/pkg/deep/low.py"),
     ("low", "project/pkg/deep/more", ""),  # that a program is started in between
     ("core", "project/pkg/deep/more", ""),
+    ("stray", "project/pkg/deep/more", ""),
     ("core.tools", "project/pkg/deep/more", "project/pkg/deep/core/tools.py"),  # shows by dotted names
     ("my_box", "project/libs/my-box/tests/unit", "project/libs/my-box/src/my_box/__init__.py"),
     ("open", "project", "project/open/__init__.py more/open/__init__.py"),
