@@ -37,6 +37,8 @@ def found(text, to_find, start=0, end=None):
 ])
 def test_search_outside_brackets_and_strings(text, to_find, expected):
     assert found(text, to_find.encode()) == found(text.encode(), to_find.encode()) == expected
+    for shift in range(17):  # many bytes are looked at together
+        assert found(" " * shift + text + " " * 16, to_find.encode()) == [shift + at for at in expected]
 
 
 def test_search_keeps_what_it_reads():

@@ -89,7 +89,7 @@ def test_positions_in_utf8():
         assert textkit.CharOffsetForUtf8Offset(TEXT, pos) == textkit.CharLen(UTF8, 0, pos) == sum(s < pos for s in starts)
         assert textkit.Ucs4CharAtUtf8Pos(UTF8, pos, size) == (TEXT[char] if pos in starts else "\ufffd")
     assert [textkit.AdjustUtf8Pos(UTF8, *at, size) for at in ((size, 1), (-1, -1), (-1, 1))] == [size + 1, -2, 0]
-    assert textkit.CharLen(UTF8 * 1000) == 5000
+    assert (textkit.CharLen(UTF8 * 1000), textkit.CharLen(b"\x80" * 1000)) == (5000, 0)
 
 
 def test_characters():

@@ -7,23 +7,11 @@ constexpr size_t kBlockSize = 64;
 uint64_t BitOf(size_t position) { return uint64_t(1) << position % kBlockSize; }
 uint64_t NextTo(uint64_t bits, uint64_t of_block_before) { return bits << 1 | of_block_before >> 63; }
 
-using Bytes = char __attribute__((vector_size(16)));
-
-uint64_t HighBitsOf(Bytes bytes) {
-#ifdef __SSE2__
-  return unsigned(__builtin_ia32_pmovmskb128(bytes));
-#else
-  uint64_t bits = 0;
-  for (size_t i = 0; i < sizeof(bytes); ++i) bits |= (uint8_t(bytes[i]) >> 7) << i;
-  return bits;
-#endif
-}
-
 uint64_t BytesWhere(const char* block, auto test) {
   uint64_t bits = 0;
 #pragma GCC unroll 4
   for (size_t i = 0; i < kBlockSize; i += sizeof(Bytes))
-    bits |= HighBitsOf(Bytes(test(NumberAt<Bytes>(block + i)))) << i;
+    bits |= uint64_t(HighBitsOf(Bytes(test(NumberAt<Bytes>(block + i))))) << i;
   return bits;
 }
 

@@ -2,19 +2,9 @@
 #pragma once
 
 #include <array>
-#include <bit>
-#include <cstdint>
-#include <cstring>
 #include <string_view>
 
-static_assert(std::endian::native == std::endian::little, "several bytes are read as one number");
-
-template <class Number>
-Number NumberAt(const void* bytes) {
-  Number number;
-  memcpy(&number, bytes, sizeof(number));
-  return number;
-}
+#include "pysource/text/lanes.hpp"
 
 class ShortText {
  public:

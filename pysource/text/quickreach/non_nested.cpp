@@ -1,10 +1,9 @@
 // Searching outside brackets and string literals, and what rests on it: joining lists of records.
-#include <emmintrin.h>
-
 #include <array>
 #include <memory>
 
 #include "pysource/text/codelexer/codelexer.hpp"
+#include "pysource/text/lanes.hpp"
 #include "pysource/text/quickreach/quickreach.hpp"
 
 // How a byte changes the bracket depth; quotes are told by a value of their own.
@@ -43,14 +42,10 @@ Py_ssize_t _FindStringEndNonNested(const tNonNestedStruct& search, Py_ssize_t po
 // The next position at or after i that holds c, a bracket or a quote: sixteen bytes at a time while there are as many.
 static Py_ssize_t SkipOrdinary(const char* buf, Py_ssize_t i, Py_ssize_t end, char c) {
   for (; i + 16 <= end; i += 16) {
-    __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(buf + i));
-    auto are = [](__m128i some, char value) { return _mm_cmpeq_epi8(some, _mm_set1_epi8(value)); };
-    __m128i upper = _mm_and_si128(bytes, _mm_set1_epi8(char(0xDF)));  // [ for {, ] for }
-    __m128i even = _mm_and_si128(bytes, _mm_set1_epi8(char(0xFE)));   // ( for )
-    __m128i found = _mm_or_si128(
-        _mm_or_si128(are(bytes, c), are(even, '(')),
-        _mm_or_si128(_mm_or_si128(are(upper, '['), are(upper, ']')), _mm_or_si128(are(bytes, '\''), are(bytes, '"'))));
-    if (int mask = _mm_movemask_epi8(found)) return i + __builtin_ctz(mask);
+    Bytes bytes = NumberAt<Bytes>(buf + i);
+    Bytes upper = bytes & char(0xDF), even = bytes & char(0xFE);  // [ for {, ] for }; ( for )
+    auto found = (bytes == c) | (even == '(') | (upper == '[') | (upper == ']') | (bytes == '\'') | (bytes == '"');
+    if (unsigned bits = HighBitsOf(Bytes(found))) return i + std::countr_zero(bits);
   }
   while (i < end && buf[i] != c && !DepthChange(buf[i])) ++i;
   return i;

@@ -1,19 +1,20 @@
 // Positions and characters in UTF-8.
-#include <emmintrin.h>
-
+#include "pysource/text/lanes.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 
 Py_ssize_t _CountCharsInUtf8Ptr(const unsigned char* ptr, Py_ssize_t length) {
+  constexpr uint64_t kOnes = 0x0101010101010101;  // times this, a number has the sum of its bytes in the last one
   Py_ssize_t continuations = 0, i = 0;
-  if (length >= 16) {
-    const __m128i none = _mm_setzero_si128(), first_lead = _mm_set1_epi8(-64);  // continuation bytes are -128 to -65
-    __m128i sums = none;
-    for (; i + 16 <= length; i += 16) {
-      __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(ptr + i));
-      __m128i ones = _mm_sub_epi8(none, _mm_cmplt_epi8(bytes, first_lead));
-      sums = _mm_add_epi64(sums, _mm_sad_epu8(ones, none));
-    }
-    continuations = _mm_cvtsi128_si64(sums) + _mm_cvtsi128_si64(_mm_unpackhi_epi64(sums, sums));
+  while (i + 16 <= length) {
+    using SignedBytes = int8_t __attribute__((vector_size(16)));
+    SignedBytes counts = {};  // sixteen of up to 15, which add up to a byte
+    for (Py_ssize_t end = std::min(length - 15, i + 15 * 16); i < end; i += 16)
+      counts -= NumberAt<SignedBytes>(ptr + i) < -64;  // continuation bytes are -128 to -65
+    continuations += (Halves(counts)[0] + Halves(counts)[1]) * kOnes >> 56;
+  }
+  for (; i + 8 <= length; i += 8) {
+    uint64_t bytes = NumberAt<uint64_t>(ptr + i);
+    continuations += (bytes >> 7 & ~bytes >> 6 & kOnes) * kOnes >> 56;
   }
   for (; i < length; ++i) continuations += !IsUtf8LeadByte(ptr[i]);
   return std::max<Py_ssize_t>(length, 0) - continuations;
