@@ -68,7 +68,7 @@ inline std::string_view ViewStr(PyObject* str) {  // the UTF-8 that the interpre
 
 Object MakeTuple(std::derived_from<Object> auto... items) {
   Object tuple = Object::Take(PyTuple_New(sizeof...(items)));
-  Py_ssize_t i = 0;
+  [[maybe_unused]] Py_ssize_t i = 0;
   (PyTuple_SET_ITEM(tuple.get(), i++, Convert<Object>::To(std::move(items))), ...);
   return tuple;
 }

@@ -13,7 +13,8 @@ namespace {
 InfoBytes NoRecords() { return InfoBytes(""); }
 
 LookupResults NotFound(LookupOptions options = {}) {
-  return options.non_none_only ? LookupResults() : LookupResults{{{}, {}, NoRecords()}};
+  if (options.non_none_only) return {};
+  return {{{}, {}, NoRecords()}};
 }
 
 LookupResults FoundIn(const py::Ref<CScope>& scope, Term name, InfoBytes records) {
