@@ -128,14 +128,37 @@ def test_what_was_built_before_an_edit_that_does_not_compile_is_not_run(tmp_path
     assert (done.returncode, done.stdout) == (1, "release: error\n")
 
 
-def test_who_is_not_root_is_told_all_missing_packages_at_once(tmp_path):
-    for command in ("bash", "dirname"):
-        (tmp_path / command).symlink_to(shutil.which(command))
-    (tmp_path / "id").write_text("#!/bin/sh\necho 1000\n")
-    (tmp_path / "id").chmod(0o755)
-    done = subprocess.run([TOP / "test"], env={"PATH": str(tmp_path), "VEXA_CACHE": str(tmp_path)}, capture_output=True, text=True)
+def run_with_commands(folder, commands, *command):
+    """Runs a command that finds no others than these: each prints its text, or is the machine's own where there is None."""
+    for name, text in commands.items():
+        does = f'exec {shutil.which(name)} "$@"' if text is None else f"echo '{text}'"
+        (folder / name).write_text(f"#!{shutil.which('bash')}\n{does}\n")
+        (folder / name).chmod(0o755)
+    return subprocess.run(command, cwd=TOP, env={"PATH": str(folder), "VEXA_CACHE": str(folder / "cache")},
+                          capture_output=True, text=True)
+
+
+@pytest.mark.parametrize("commands", [{"id": "1000", "apt-get": ""}, {}], ids=["not root", "no apt"])
+def test_who_cannot_install_packages_is_told_all_that_are_missing_at_once(tmp_path, commands):
+    done = run_with_commands(tmp_path, {"bash": None, "dirname": None, **commands}, TOP / "test")
     assert done.returncode and not done.stdout and done.stderr.count("\n") == 1
     assert {"cmake", "ninja-build", "g++", "patchelf"} <= set(done.stderr.split())
+
+
+@pytest.mark.parametrize("known, taken", [
+    ("http://a/debian-security/ Debian/Debian-Security\nhttp://b/remote/ Debian/Debian", "http://b/remote"),
+    ("http://a/debian-security/ $(ORIGIN)/$(LABEL)\nhttp://b/debian/ $(ORIGIN)/$(LABEL)", "http://b/debian"),  # not read yet
+    ("http://a/ubuntu/ Ubuntu/Ubuntu\nhttp://a/ubuntu/ $(ORIGIN)/$(LABEL)", None),
+    (None, None),
+])
+def test_where_no_archive_of_debian_is_known_one_line_names_what_else_will_do(tmp_path, known, taken):
+    commands = dict.fromkeys(["bash", "sed", "head", "mkdir", "flock"]) | ({"apt-get": known} if known else {})
+    script = "source tools/toolchain; " + ("find_mirror" if taken else "find_typeshed")
+    done = run_with_commands(tmp_path, commands, shutil.which("bash"), "-c", script)
+    if taken:
+        assert (done.stdout, done.stderr) == (f"{taken}\n", "")
+    else:
+        assert done.returncode and done.stderr.count("\n") == 1 and "VEXA_MIRROR" in done.stderr
 
 
 @pytest.mark.parametrize("named", ["tests/gone.py", "tests/test_command_line.py::gone"])

@@ -2,6 +2,7 @@
 import os
 import subprocess
 import sys
+import sysconfig
 
 import pytest
 
@@ -20,7 +21,7 @@ def turn(times=20):
 
 
 def run(program):
-    plugins = os.path.join(sys.prefix, "lib/x86_64-linux-gnu/qt6/plugins")
+    plugins = os.path.join(sys.prefix, "lib", sysconfig.get_config_var("MULTIARCH") or "", "qt6/plugins")
     surroundings = os.environ | {"QT_QPA_PLATFORM": "offscreen"}
     if os.path.isdir(plugins):
         surroundings["QT_PLUGIN_PATH"] = plugins

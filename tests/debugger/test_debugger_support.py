@@ -22,7 +22,7 @@ def test_modules_load_on_old_systems():
         if any("san.so" in library for library in needed):
             pytest.skip("built with sanitizers")
         assert needed == {"libc.so.6"}, module
-        assert max(versions) <= (2, 4), module
+        assert max(versions) <= (2, 4) or versions == {(2, 17)}, module  # with which the C library came to arm64
 
 
 def test_modules_show_only_their_entry_points():

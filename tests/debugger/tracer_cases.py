@@ -578,7 +578,7 @@ def deep_recursion():
         start_new_thread(names["wait"], ())
         assert until(lambda: names["begun"])
     sys.setrecursionlimit(10 ** 5)
-    threading.stack_size(1 << 16)
+    threading.stack_size(1 << 17)
     for i in range(9):                      # the later ones have the addresses of those that ended
         debugged.seen[:] = []
         names.update(begin=begin, begun=[], over=[])
