@@ -61,6 +61,9 @@ class CAnalysisFactory(CDestroyable):
             return _Locations([*module.fSecondaries, module.fPrimary])
         return _Locations(module.GetFiles())
 
+    def HasSeveralProjects(self):
+        return bool(self._fFinder.fMembers)
+
     def FindProject(self, folder_loc):
         """The project around a folder: of several in one repository those count that are installed in place."""
         return location.CreateFromFilename(self._fFinder.GetMember(folder_loc.fFilename) or self.fPyConfig.fProjectDir)

@@ -46,7 +46,7 @@ class CModuleFinder:
         self._fOwnRoots = {*self._fOwnDirs, *in_place}
         self._fLibraryDirs = [py_config.fTypeshedDir, *py_config.fLibraryDirs]
         self._fRoots = {*self._fOwnDirs, *self._fLibraryDirs, *py_config.fSiteDirs}
-        self._fMembers = in_place | {os.path.dirname(folder) for folder in in_place if os.path.basename(folder) == "src"}
+        self.fMembers = in_place | {os.path.dirname(folder) for folder in in_place if os.path.basename(folder) == "src"}
         self._fAbsent = stubs.ReadAbsentModules(py_config.fTypeshedDir, py_config.version_triple)
         self._fTopModules = {}
         self._fStartsWith = {}
@@ -71,7 +71,7 @@ class CModuleFinder:
 
     def GetMember(self, folder):
         """The project that has it, of those in the repository that are installed in place; or None."""
-        return _FindAround(folder, self._fMembers, self._fMemberOf) if self._fMembers and self.IsOwn(folder) else None
+        return _FindAround(folder, self.fMembers, self._fMemberOf) if self.fMembers and self.IsOwn(folder) else None
 
     def IsInTypeshed(self, folder):
         return self.GetRoot(folder) == self._fConfig.fTypeshedDir
