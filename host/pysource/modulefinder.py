@@ -46,6 +46,7 @@ class CModuleFinder:
         self._fOwnRoots = {*self._fOwnDirs, *in_place}
         self._fLibraryDirs = [py_config.fTypeshedDir, *py_config.fLibraryDirs]
         self._fRoots = {*self._fOwnDirs, *self._fLibraryDirs, *py_config.fSiteDirs}
+        # The projects of the repository that are installed in place. Their tests lie beside src/.
         self.fMembers = in_place | {os.path.dirname(folder) for folder in in_place if os.path.basename(folder) == "src"}
         self._fAbsent = stubs.ReadAbsentModules(py_config.fTypeshedDir, py_config.version_triple)
         self._fTopModules = {}

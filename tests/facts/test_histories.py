@@ -40,6 +40,15 @@ CALLEE = "def f(a):\n    a\n"
 INT = [("instance", "builtins", "int")]
 
 
+def noticed(w, open_workspace, is_open):
+    """The workspace that knows of changed files: this one, or the next where they changed while the project was closed."""
+    if not is_open:
+        return open_workspace()
+    w.Refresh()
+    w.Settle()
+    return w
+
+
 @pytest.mark.parametrize("before", [{}, {"lib.py": "pass\n"}], ids=["made", "written"])
 def test_callers_teach_what_was_defined_while_the_project_was_closed(open_workspace, before):
     open_workspace({"main.py": "import lib\nlib.f(1)\n", **before})
@@ -253,11 +262,7 @@ def test_an_import_and_its_calls_go_over_to_each_better_place_that_comes_and_bac
         elif next_best > best:
             (away / str(next_best)).rename(tmp_path / places[next_best])
         best = next_best
-        if is_open:
-            w.Refresh()
-            w.Settle()
-        else:
-            w = open_workspace()
+        w = noticed(w, open_workspace, is_open)
         taught = [file for file in files[:best + 1] if w.Resolve(file, 2, "a")]
         assert (w.Resolve("app/jobs/run.py", 3, "lib.v"), taught) == (
             [("instance", "builtins", types[best])], [] if best == 2 else [files[best]])
@@ -271,11 +276,7 @@ def test_calls_teach_their_neighbour_in_a_package_once_it_no_longer_adapts_anoth
     assert w.Resolve("jobs/run.py", 1, "kit.part") == [("module", "jobs.kit.part", "")]
     assert (w.Resolve("app/run.py", 2, "lib"), w.Resolve("app/lib.py", 3, "a")) == ([], [])
     (tmp_path / "app/lib.py").write_text(f"import os\n{CALLEE}")
-    if is_open:
-        w.Refresh()
-        w.Settle()
-    else:
-        w = open_workspace()
+    w = noticed(w, open_workspace, is_open)
     assert w.Resolve("app/lib.py", 3, "a") == INT
 
 
@@ -296,11 +297,7 @@ def test_callers_teach_their_own_project_as_soon_as_it_is_installed_in_place(ope
                         ".venv/pyvenv.cfg": "", installed: ""})
     for folder, taught in ("kit", "kit/lib.py"), ("", "lib.py"), ("kit/src", "kit/lib.py"):
         (tmp_path / installed).write_text(str(tmp_path / folder))
-        if is_open:
-            w.Refresh()
-            w.Settle()
-        else:
-            w = open_workspace()
+        w = noticed(w, open_workspace, is_open)
         assert [file for file in ("lib.py", "kit/lib.py") if w.Resolve(file, 2, "a")] == [taught]
 
 
@@ -311,11 +308,7 @@ def test_calls_teach_the_other_folder_of_a_package_as_long_as_it_says_that_it_ha
                         "main.py": "from parts import lib\nlib.f(1)\n"})
     for text, taught in ("import pkgutil\n__path__ = pkgutil.extend_path(__path__, __name__)\n", INT), ("", []):
         (tmp_path / "parts/__init__.py").write_text(text)
-        if is_open:
-            w.Refresh()
-            w.Settle()
-        else:
-            w = open_workspace()
+        w = noticed(w, open_workspace, is_open)
         assert w.Resolve("kit/parts/lib.py", 2, "a") == taught
 
 
@@ -325,11 +318,7 @@ def test_calls_teach_a_module_that_comes_to_a_program_started_within_a_package(o
     packages = "api", "api/server", "api/server/core", "api/server/jobs"
     w = open_workspace({**{f"{package}/__init__.py": "" for package in packages}, "api/server/jobs/run.py": f"{imports}\nf(1)\n"})
     (tmp_path / "api/server/core/lib.py").write_text(CALLEE)
-    if is_open:
-        w.Refresh()
-        w.Settle()
-    else:
-        w = open_workspace()
+    w = noticed(w, open_workspace, is_open)
     assert w.Resolve("api/server/core/lib.py", 2, "a") == INT
 
 
@@ -360,11 +349,7 @@ def test_callers_teach_what_an_installed_package_leads_them_to(
     if not is_open:
         w.destroy()
     (site / "kit/core.py").write_text("def same[T](x: T) -> T: ...\n")
-    if is_open:
-        w.Refresh()
-        w.Settle()
-    else:
-        w = open_workspace()
+    w = noticed(w, open_workspace, is_open)
     assert w.Resolve("lib.py", 3, "a") == INT
 
 
