@@ -4,7 +4,7 @@ import re
 
 from pysource import codelexer, namefacts
 from pysource.codelexer import (kTokenId_BACKSLASH, kTokenId_COMMENT, kTokenId_FSTRING_END, kTokenId_FSTRING_MIDDLE,
-                                kTokenId_FSTRING_START, kTokenId_NAME, kTokenId_NEWLINE, kTokenId_STRING)
+                                kTokenId_FSTRING_START, kTokenId_NAME, kTokenId_NEWLINE, kTokenId_NUMBER, kTokenId_STRING)
 
 kOpeners, kClosers = ("(", "[", "{"), (")", "]", "}")
 kNamedLiterals = ("None", "True", "False")
@@ -38,7 +38,7 @@ class CCursor:
 
     def __init__(self, text):
         self.fTokens = []
-        self.fInText = False  # of a comment or a string
+        self.fInText = False  # of a comment, a string or a number
         self._fOpenFstrings = []  # their places among the tokens
         kinds = []
         texts = codelexer.Tokenize(text.encode(errors="replace").replace(b"\0", b" "), None, kinds, True)
@@ -48,7 +48,10 @@ class CCursor:
         self._fIsInWord = last == kTokenId_NAME and text.endswith(texts[-1])
         self._fIsInString = last == kTokenId_STRING and not _IsClosed(texts[-1])
         in_fstring_text = self._fOpenFstrings and self._FindOpenBracket(len(self.fTokens), self._fOpenFstrings[-1]) is None
-        self.fInText = bool(self._fIsInString or in_fstring_text or (last == kTokenId_COMMENT and not texts[-1].endswith("\n")))
+        number = -2 if kinds[-2:] == [kTokenId_NUMBER, kTokenId_NAME] else -1  # 1_ is two tokens until it goes on
+        in_number = kTokenId_NUMBER in kinds[number:] and text.endswith("".join(texts[number:]))
+        in_comment = last == kTokenId_COMMENT and not texts[-1].endswith("\n")
+        self.fInText = bool(self._fIsInString or in_fstring_text or in_number or in_comment)
 
     def _Add(self, token, kind):
         if kind == kTokenId_FSTRING_START:

@@ -537,7 +537,10 @@ outer = "a"
     ("self.sell((1, $", "total -count="),
     ("self.sell('a', count=$", "total -count="),
     ("def inner(a): a + $1", "a total"),
-    ("x = 1.$", "-real"),
+    ("x = 1.$", ""),
+    ("x = 1_$", ""),
+    ("x = (1).$", "real"),
+    ("x = 1 if $", "total"),
     ("'item.$'", ""),
     ("# item.$", ""),
 ])
