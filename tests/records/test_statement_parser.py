@@ -74,6 +74,7 @@ def test_parts_stand_where_their_readers_look(python3):
         "f(a, b=c, *d, **e, g := h)": "AtomExpr(f Trailer(( UsedArglistNode(a , SingleUsedArgumentNode(b = c) ,"
                                       " SingleUsedArgumentNode(* d) , SingleUsedArgumentNode(** e) ,"
                                       " SingleUsedArgumentNode(g := h)) )))",
+        "f(*a for a in b)": "AtomExpr(f Trailer(( SingleUsedArgumentNode(* a CompForNode(for a in b)) )))",
         "[a async for b in c if d]": "Atom([ TestListStarExpr(a CompForNode(async CompForNode(for b in c"
                                      " Node(if d)))) ])",
         "{a: b, **c}": "Atom({ Node(a : b , ** c) })",
