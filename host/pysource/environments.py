@@ -46,7 +46,21 @@ class CEnvironment:
         _, minor = self.GetVersion() or (3, "")
         places = [os.path.join(glob.escape(prefix), "lib*", name, "*-packages")
                   for prefix in prefixes for name in (f"py*3.{minor}*", "python3")]
-        return [path for place in places for site in sorted(glob.glob(place)) for path in (site, *_FindAddedDirs(site))]
+        return WithAddedDirs(site for place in places for site in sorted(glob.glob(place)))
+
+
+def WithAddedDirs(site_dirs):
+    return [path for site in site_dirs for path in (site, *_FindAddedDirs(site))]
+
+
+def WithoutAddedDirs(path):
+    """Of an interpreter's path the folders that it didn't get from .pth files of earlier ones."""
+    own, added = [], set()
+    for folder in map(os.path.realpath, path):
+        if folder not in added:
+            own.append(folder)
+            added.update(map(os.path.realpath, _FindAddedDirs(folder)))
+    return own
 
 
 def _FindAddedDirs(site):

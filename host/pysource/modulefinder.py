@@ -8,6 +8,7 @@ import os
 from pysource import folders, stubs
 
 kLibrarySourcesRead = frozenset({"typing"})  # List, Dict and their likes get their classes from its source
+kOfEachProject = frozenset({"tests", "test", "conftest"})  # some packages install theirs by mistake
 kAlwaysFromLibrary = frozenset({"typing_extensions"})  # its special forms count only as typeshed declares them
 
 
@@ -109,7 +110,7 @@ class CModuleFinder:
         """The module that a file in that folder (or None) imports by a name, which may be relative; or None.
 
         What the import path has comes first, then what lies around the file, from there upwards, and folders of data last.
-        But where a repository has several projects, each means its own tests and conftest, whichever is first on the path.
+        But where a repository has several projects, none means another one's modules while it has its own of that name.
         Some programs are started within a package all the same: a dotted name is sought there, too, as it must be there whole.
         """
         if not name:
@@ -120,8 +121,9 @@ class CModuleFinder:
         package = self._GetTopModule(top, folder is None or self.IsInLibrary(folder))
         module = self._FindBelow(package, below)
         member = folder and module and not module.fInLibrary and self.GetMember(folder)
-        if member and (own := self._FindIn(member, name)):
-            return own
+        if member and (top in kOfEachProject or self.IsOwn(os.path.dirname(module.fPrimary))):
+            if own := self._FindIn(member, name):
+                return own
         if module and not package.fIsData or not folder:
             return module
         starts, within_packages = self._GetStartsWith(top, folder)

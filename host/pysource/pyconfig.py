@@ -25,7 +25,7 @@ class CPyConfig:
         self.fBuiltinClasses = said["classes"]
         self.builtins_set = frozenset(said["names"])
 
-        self._fInterpreterSiteDirs = said["site"]
+        self._fInterpreterSiteDirs = environments.WithoutAddedDirs(said["site"])
         self._fUsesEnvironment = python is None
         environment = self._FindEnvironment()
         if environment and environment.GetVersion() not in (None, self.version_triple[:2]):
@@ -43,7 +43,7 @@ class CPyConfig:
         has_sources = os.path.isdir(sources) and not os.path.exists(os.path.join(sources, "__init__.py"))
         self.fOwnDirs = list(dict.fromkeys([self.fProjectDir, *self.fPythonPathDirs, *[sources] * has_sources]))
         environment = self._FindEnvironment()
-        site_dirs = environment.FindSiteDirs() if environment else self._fInterpreterSiteDirs
+        site_dirs = environment.FindSiteDirs() if environment else environments.WithAddedDirs(self._fInterpreterSiteDirs)
         site_dirs = list(dict.fromkeys(map(os.path.realpath, site_dirs)))
         self.fPackagesInPlace = environments.FindPackagesInPlace(site_dirs)
         self.fSiteDirs = [*site_dirs, *self.fPackagesInPlace]

@@ -163,6 +163,18 @@ def test_each_project_that_is_installed_in_place_means_its_own_tests(
     assert [loc.fFilename for loc in files[:1] if loc.fFilename.startswith(str(tmp_path))] == [f"{tmp_path}/{found}"] * bool(found)
 
 
+@pytest.mark.parametrize("name, found", [
+    ("migrate", "site-packages/migrate.py"), ("tests", "kit/tests/__init__.py"), ("steps", "kit/steps.py")])
+def test_what_is_installed_comes_before_a_project_s_own_but_for_its_tests(tmp_path, install_at, make_factory, name, found):
+    for file in """steps.py site-packages/migrate.py site-packages/tests/__init__.py
+            kit/src/kit.py kit/steps.py kit/migrate/__init__.py kit/tests/__init__.py""".split():
+        (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
+        (tmp_path / file).touch()
+    install_at(tmp_path / "site-packages", tmp_path / "kit/src")
+    files = make_factory(tmp_path).GetAllLocsForName(name, location.CreateFromFilename(str(tmp_path / "kit/migrate")))
+    assert [loc.fFilename for loc in files] == [str(tmp_path / found)]
+
+
 @pytest.mark.parametrize("settings, version, packages", [
     ("home = /usr/bin\nversion = 3.9.2\n", (3, 9, 0), "3.9 editable flat"),
     ("version_info=3.10.1.final.0", (3, 10, 0), "3.10"),
@@ -214,6 +226,19 @@ def test_a_given_interpreter_counts_more_than_an_environment(tmp_path):
     (tmp_path / ".venv/pyvenv.cfg").write_text("version = 3.9.2\n")
     config = pyconfig.CPyConfig(tmp_path, python=sys.executable)
     assert config.version_triple == sys.version_info[:3] and not any(tmp_path.name in folder for folder in config.fSiteDirs)
+
+
+def test_what_an_interpreter_has_in_place_may_come_and_go(tmp_path, install_at):
+    site, kit, tool, other = folders = [tmp_path / name for name in ("site-packages", "kit", "tool", "other")]
+    for folder in folders:
+        folder.mkdir()
+    (site / "kit.pth").write_text("../kit")
+    (kit / "no_site.pth").write_text("../other")
+    install_at(site, kit, other)
+    config = pyconfig.CPyConfig(tmp_path)
+    assert config.fSiteDirs == [str(site), str(kit), str(other)]
+    (site / "kit.pth").rename(site / "tool.pth").write_text("../tool")
+    assert config.FindImportPath() and config.fSiteDirs == [str(site), str(tool), str(other)]
 
 
 def test_typeshed_s_stubs_find_each_other_first_but_not_as_their_own_package(factory, places):
