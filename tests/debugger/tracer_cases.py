@@ -820,6 +820,33 @@ def subinterpreters():
 
 
 @case
+def subinterpreters_import_during_stops():
+    """For each extension module they borrow a thread state of the main interpreter, which ends without its lock."""
+    if VERSION < (3, 13):
+        return
+    import _interpreters
+    debugged = Debugged("def work():\n    while importing:\n        a = 1\n", 3)
+
+    def start():
+        other = _interpreters.create()
+        _interpreters.run_string(other, "import sys\nfor i in range(6000):\n    import resource\n    del sys.modules['resource']\n")
+        _interpreters.destroy(other)
+        importing.pop()
+    importing = [1, 2, 3]
+    threads = [threading.Thread(target=start) for i in importing]
+    debugged.tracer.set_use_idle_thread(1)
+    debugged.tracer.start_trace()
+    work = debugged.load(importing=importing)["work"]
+    sys.setswitchinterval(1e-5)
+    for thread in threads:
+        thread.start()
+    work()
+    for thread in threads:
+        thread.join()
+    debugged.tracer.stop_trace()
+
+
+@case
 def others_wait_during_a_stop():
     """At once, but for what they do within the standard library, until that calls the program."""
     debugged = Debugged("""def work():

@@ -23,8 +23,8 @@ static void change_limit(int limit, int by) {
   py.Py_SetRecursionLimit(sLimit);
 }
 
-// 3.11 counts by thread, and its own function for the limit writes to the states of all, also to one that a thread of C
-// code is just making. Null in other versions.
+// From 3.11 on each thread counts for itself, and the interpreter's function for the limit writes to the states of all, also
+// to one that is just being made, or deleted. Null in earlier versions.
 static int* left_in_thread() {
   Py_ssize_t offset = py.tstate_offsets.recursion_remaining;
   return offset < 0 ? nullptr : &FieldAt<int>(py.PyThreadState_Get(), offset);

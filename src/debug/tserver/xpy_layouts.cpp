@@ -169,6 +169,7 @@ bool FindThreadStateOffsets() {
   AllMissing(offsets);
   offsets.next = FindFieldOffset("next", layout);
   offsets.interp = FindFieldOffset("interp", layout);
+  offsets.whence = FindFieldOffsetMissingOk("_whence", layout);
   offsets.c_tracefunc = FindFieldOffset("c_tracefunc", layout);
   offsets.c_traceobj = FindFieldOffset("c_traceobj", layout);
   offsets.tracing = FindFieldOffset("tracing", layout);
@@ -176,7 +177,8 @@ bool FindThreadStateOffsets() {
   offsets.thread_id = FindFieldOffset("thread_id", layout);
   offsets.dict = FindFieldOffset("dict", layout);
   offsets.what_event = FindFieldOffsetMissingOk("what_event", layout);
-  offsets.recursion_remaining = FindFieldOffsetMissingOk("recursion_remaining", layout);
+  const char* remaining = PythonAtLeast(3, 12) ? "py_recursion_remaining" : "recursion_remaining";
+  offsets.recursion_remaining = FindFieldOffsetMissingOk(remaining, layout);
   // From 3.13 on the thread state points at the current frame itself.
   if (PythonAtLeast(3, 13)) {
     offsets.cframe = FindFieldOffset("current_frame", layout);

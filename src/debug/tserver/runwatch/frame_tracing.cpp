@@ -135,8 +135,7 @@ void update_trace_lines_in_other_leaf_frames() {
   SavedError saved;
   bool must_wait = gSelf.mutex_thread_id != kNobody;
   PyThreadState* own = py.PyThreadState_Get();
-  PyThreadState* tstate = newest_thread_state(borrow_thread_state_interp(own));
-  for (; tstate; tstate = py.PyThreadState_Next(tstate)) {  // none ends meanwhile, since no code runs
+  for (PyThreadState* tstate : ThreadStates()) {
     Owned frame(tstate == own || !is_traced_by_us(tstate) ? nullptr : get_thread_state_frame(tstate));
     if (is_frame(frame)) switch_frame_trace_lines(frame, must_wait || has_frame_trace(frame));
   }

@@ -1,7 +1,9 @@
 #include "threads.h"
 
 #include <errno.h>
+#include <sched.h>
 #include <stdlib.h>
+#include <string.h>
 
 #include "core.h"
 
@@ -229,20 +231,62 @@ PyThreadState* newest_thread_state(PyInterpreterState* interp) {
   return newest;
 }
 
+// The lock of the lists of thread states, from 3.13 on. A thread needs the GIL to end, so who has that can do without the
+// lock. But a subinterpreter that imports an extension module borrows a thread state of the main interpreter, and deletes it
+// with only the GIL of its own.
+class ThreadListLock {
+ public:
+  ThreadListLock() : mutex_(Find()) {
+    constexpr uint8_t kLocked = 1;  // the other bit says that somebody waits
+    // Who holds it waits for nobody. PyMutex_Lock would give the GIL away, and wait for that with the lock in hand.
+    while (mutex_ && __atomic_fetch_or(mutex_, kLocked, __ATOMIC_ACQUIRE) & kLocked) sched_yield();
+  }
+  ~ThreadListLock() {
+    if (mutex_) py.PyMutex_Unlock(reinterpret_cast<PyMutex*>(mutex_));
+  }
+  ThreadListLock(const ThreadListLock&) = delete;
+  ThreadListLock& operator=(const ThreadListLock&) = delete;
+
+ private:
+  // The runtime begins with a table for debuggers, which tells where the list of interpreters is. The lock is before it.
+  static uint8_t* Find() {
+    struct Table {
+      char cookie[8];
+      uint64_t version, free_threaded, size, finalizing, interpreters_head;
+    };
+    static auto* table = PythonAtLeast(3, 13) ? static_cast<Table*>(lookup_python_function("_PyRuntime")) : nullptr;
+    if (!table || memcmp(table->cookie, "xdebugpy", sizeof table->cookie) != 0) return nullptr;
+    return reinterpret_cast<uint8_t*>(table) + table->interpreters_head - sizeof(void*);
+  }
+
+  uint8_t* mutex_;
+};
+
+// Whether it is borrowed and runs no Python code, to leave which takes the GIL.
+static bool may_end_at_any_moment(PyThreadState* tstate) {
+  constexpr int kBorrowed = 5;  // among the reasons for which thread states are made
+  return py.tstate_offsets.whence >= 0 && FieldAt<int>(tstate, py.tstate_offsets.whence) == kBorrowed &&
+         !Owned(get_thread_state_frame(tstate));
+}
+
 ThreadStates::ThreadStates() : interp_(borrow_thread_state_interp(py.PyThreadState_Get())) {
   int capacity = 0;
+  ThreadListLock lock;
   PyThreadState* newest = newest_thread_state(interp_);
   for (auto* t = newest; t; t = py.PyThreadState_Next(t)) ++capacity;
   states_ = static_cast<PyThreadState**>(malloc(sizeof(PyThreadState*) * capacity));
   if (!states_) return;
-  for (auto* t = newest; t; t = py.PyThreadState_Next(t)) states_[count_++] = t;
+  for (auto* t = newest; t; t = py.PyThreadState_Next(t)) {
+    if (!may_end_at_any_moment(t)) states_[count_++] = t;
+  }
 }
 
 ThreadStates::~ThreadStates() { free(states_); }
 
 bool ThreadStates::IsAlive(PyThreadState* tstate) const {
+  ThreadListLock lock;
   for (auto* t = newest_thread_state(interp_); t; t = py.PyThreadState_Next(t)) {
-    if (t == tstate) return true;
+    if (t == tstate) return !may_end_at_any_moment(t);
   }
   return false;
 }

@@ -81,8 +81,7 @@ class ThreadInUse {
 // The head of an interpreter's list of thread states, all of which can be read.
 PyThreadState* newest_thread_state(PyInterpreterState* interp);
 
-// All thread states of the interpreter, as they were when this was made. A thread may end while the others are being
-// visited: IsAlive() tells before its state is used.
+// All thread states of the interpreter, as they were when this was made, but for those that may end at any moment.
 class ThreadStates {
  public:
   ThreadStates();
@@ -90,7 +89,12 @@ class ThreadStates {
   ThreadStates(const ThreadStates&) = delete;
   ThreadStates& operator=(const ThreadStates&) = delete;
 
-  PyThreadState* Next();  // the next one that is still alive, null at the end
+  // The next one that is still alive, null at the end: code may run while they are being visited, and threads end.
+  PyThreadState* Next();
+
+  // All of them, for who lets no code run meanwhile.
+  PyThreadState** begin() const { return states_; }
+  PyThreadState** end() const { return states_ + count_; }
 
  private:
   bool IsAlive(PyThreadState* tstate) const;
