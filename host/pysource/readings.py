@@ -35,14 +35,16 @@ class CReadings:
         modules = {location.CreateFromUrl(_GetModuleUrl(folder.fUrl, location.Escape(name))): 0.0
                    for folder in self.fOwnFolders for name in names}
         folder = reader.GetParentDir()
-        versions = {loc: self._GetVersion(loc, folder) for loc in [reader, *self._SelectMovable(imports, folder)]}
+        versions = {loc: self._GetVersion(loc, folder) for loc in [reader, *self._SelectMovable(imports, reader)]}
         self._fRead[reader, whole_file] = self._fRead.get((reader, whole_file), {}) | times | modules | versions
 
-    def _SelectMovable(self, imports, folder):
-        """Those that can lead elsewhere by themselves. The project's own, which are many, do so with their topmost package."""
-        tops = {name.partition(".")[0] for name in imports} - {""}  # that of relative ones
-        own = {top for top in tops if (found := self._Find(top, folder)) and all(map(self._IsOwn, found))}
-        names = tops | {name for name in imports if name.partition(".")[0] in tops - own}
+    def _SelectMovable(self, imports, reader):
+        """Those that can lead elsewhere by themselves. The project's own, which are many, do so with their topmost package, or
+        with the project around the reader, for which "" stands."""
+        around, _, _ = self._fMgr.fAnalysisFactory.GetImportNameForLocation(reader).partition(".")
+        tops = {name.partition(".")[0] or around for name in imports}
+        own = {top for top in tops if (found := self._Find(top, reader.GetParentDir())) and all(map(self._IsOwn, found))}
+        names = {"", *tops, *(name for name in imports if name.partition(".")[0] in tops - own)}
         return [location.CreateFromUrl(f"{kImports}/{location.Escape(name)}") for name in names]
 
     def _IsOwn(self, loc):
@@ -56,7 +58,7 @@ class CReadings:
         installed below."""
         if not loc.fUrl.startswith(kImports):
             return self._fMgr.fInfoCache.GetDiskModTimeUsed(loc)
-        found = self._Find(loc.fName, folder)
+        found = self._Find(loc.fName, folder) if loc.fName else [self._fMgr.fAnalysisFactory.FindProject(folder)]
         submodules = {name for each in found if self._fMgr.fAnalysisFactory.IsSitePackagesModule(each)
                       for _, name in self._fMgr.fLocCache.GetImplicitImportPairs(each)}
         return Checksum([each.fUrl for each in found] + sorted(submodules))

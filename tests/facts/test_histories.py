@@ -302,6 +302,21 @@ def test_callers_teach_their_own_project_as_soon_as_it_is_installed_in_place(ope
 
 
 @pytest.mark.parametrize("is_open", [False, True], ids=["closed", "open"])
+@pytest.mark.parametrize("caller, imports, taught, before", [
+    ("kit/tests/run.py", "tests.helpers", "kit/tests/helpers.py", ["tests/helpers.py"]),
+    ("src/parts/run.py", ".base", "kit/src/parts/base.py", [])])
+def test_callers_teach_what_only_a_project_that_is_installed_in_place_leads_them_to(
+        open_workspace, tmp_path, caller, imports, taught, before, is_open):
+    installed = ".venv/lib/python3/site-packages/kit.pth"
+    callees = "tests/helpers.py", "kit/tests/helpers.py", "kit/src/parts/base.py"
+    w = open_workspace({**dict.fromkeys(callees, CALLEE), caller: f"from {imports} import f\nf(1)\n", ".venv/pyvenv.cfg": "", installed: ""})
+    for folder, wanted in ("kit/src", [taught]), ("", before):
+        (tmp_path / installed).write_text(folder and str(tmp_path / folder))
+        w = noticed(w, open_workspace, is_open)
+        assert [file for file in callees if w.Resolve(file, 2, "a")] == wanted
+
+
+@pytest.mark.parametrize("is_open", [False, True], ids=["closed", "open"])
 def test_calls_teach_the_other_folder_of_a_package_as_long_as_it_says_that_it_has_one(open_workspace, tmp_path, install_at, is_open):
     install_at(tmp_path / "kit")
     w = open_workspace({"parts/__init__.py": "", "kit/parts/__init__.py": "", "kit/parts/lib.py": CALLEE,
