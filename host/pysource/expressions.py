@@ -48,8 +48,8 @@ class CCursor:
         self._fIsInWord = last == kTokenId_NAME and text.endswith(texts[-1])
         self._fIsInString = last == kTokenId_STRING and not _IsClosed(texts[-1])
         in_fstring_text = self._fOpenFstrings and self._FindOpenBracket(len(self.fTokens), self._fOpenFstrings[-1]) is None
-        number = -2 if kinds[-2:] == [kTokenId_NUMBER, kTokenId_NAME] else -1  # 1_ is two tokens until it goes on
-        in_number = kTokenId_NUMBER in kinds[number:] and text.endswith("".join(texts[number:]))
+        first = -2 if kinds[-2:] == [kTokenId_NUMBER, kTokenId_NAME] else -1  # 1_ is two tokens until it goes on
+        in_number = kTokenId_NUMBER in kinds[first:] and text.endswith("".join(texts[first:]))
         in_comment = last == kTokenId_COMMENT and not texts[-1].endswith("\n")
         self.fInText = bool(self._fIsInString or in_fstring_text or in_number or in_comment)
 

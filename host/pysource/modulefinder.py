@@ -110,7 +110,8 @@ class CModuleFinder:
         """The module that a file in that folder (or None) imports by a name, which may be relative; or None.
 
         What the import path has comes first, then what lies around the file, from there upwards, and folders of data last.
-        But where a repository has several projects, none means another one's modules while it has its own of that name.
+        But where a repository has several projects, each means its own modules and not those that another one has by that name,
+        and its own tests also where others are installed.
         Some programs are started within a package all the same: a dotted name is sought there, too, as it must be there whole.
         """
         if not name:
@@ -121,7 +122,7 @@ class CModuleFinder:
         package = self._GetTopModule(top, folder is None or self.IsInLibrary(folder))
         module = self._FindBelow(package, below)
         member = folder and module and not module.fInLibrary and self.GetMember(folder)
-        if member and (top in kOfEachProject or self.IsOwn(os.path.dirname(module.fPrimary))):
+        if member and (top in kOfEachProject or module.fIsStandIn or self.IsOwn(os.path.dirname(module.fPrimary))):
             if own := self._FindIn(member, name):
                 return own
         if module and not package.fIsData or not folder:

@@ -821,7 +821,7 @@ def subinterpreters():
 
 @case
 def subinterpreters_import_during_stops():
-    """For each extension module they borrow a thread state of the main interpreter, which ends without its lock."""
+    """For each extension module they borrow a thread state of the main interpreter, which ends without that one's GIL."""
     if VERSION < (3, 13):
         return
     import _interpreters

@@ -164,10 +164,10 @@ def test_each_project_that_is_installed_in_place_means_its_own_tests(
 
 
 @pytest.mark.parametrize("name, found", [
-    ("migrate", "site-packages/migrate.py"), ("tests", "kit/tests/__init__.py"), ("steps", "kit/steps.py")])
+    ("migrate", "site-packages/migrate.py"), ("tests", "kit/tests/__init__.py"), ("steps", "kit/steps.py"), ("typed", "kit/typed.py")])
 def test_what_is_installed_comes_before_a_project_s_own_but_for_its_tests(tmp_path, install_at, make_factory, name, found):
-    for file in """steps.py site-packages/migrate.py site-packages/tests/__init__.py
-            kit/src/kit.py kit/steps.py kit/migrate/__init__.py kit/tests/__init__.py""".split():
+    for file in """steps.py site-packages/migrate.py site-packages/tests/__init__.py site-packages/typed-stubs/__init__.pyi
+            kit/src/kit.py kit/steps.py kit/migrate/__init__.py kit/tests/__init__.py kit/typed.py""".split():
         (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
         (tmp_path / file).touch()
     install_at(tmp_path / "site-packages", tmp_path / "kit/src")

@@ -23,7 +23,7 @@ struct XPy_C_API_Data {
     Py_ssize_t refcnt, type, mutex, overflow, flags;
   } pyobject_offsets;
   struct {
-    Py_ssize_t next, interp, whence, frame, c_tracefunc, c_traceobj, thread_id, tracing, use_tracing, cframe, what_event,
+    Py_ssize_t next, interp, status, frame, c_tracefunc, c_traceobj, thread_id, tracing, use_tracing, cframe, what_event,
         dict, recursion_remaining;
   } tstate_offsets;
   struct {

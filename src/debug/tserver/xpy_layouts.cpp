@@ -169,7 +169,7 @@ bool FindThreadStateOffsets() {
   AllMissing(offsets);
   offsets.next = FindFieldOffset("next", layout);
   offsets.interp = FindFieldOffset("interp", layout);
-  offsets.whence = FindFieldOffsetMissingOk("_whence", layout);
+  offsets.status = FindFieldOffsetMissingOk("_status", layout);
   offsets.c_tracefunc = FindFieldOffset("c_tracefunc", layout);
   offsets.c_traceobj = FindFieldOffset("c_traceobj", layout);
   offsets.tracing = FindFieldOffset("tracing", layout);

@@ -1,6 +1,7 @@
 #include "new_threads.h"
 
 #include <pthread.h>
+#include <unistd.h>
 
 #include "dispatch.h"
 #include "frame_tracing.h"
@@ -47,8 +48,13 @@ static void install_tracer(PyThreadState* tstate) {
   install_tracer_into_frames(tstate);
 }
 
+static void set_trace_in_all_threads(Py_tracefunc function, PyObject* tracer) {
+  for (int i = 0; i < 100 && !ThreadStates().AreAll(); ++i) usleep(1000);  // 3.13 would also visit those that end meanwhile
+  py.PyEval_SetTraceAllThreads(function, tracer);
+}
+
 void install_tracer_in_all_threads() {
-  if (PythonAtLeast(3, 12)) py.PyEval_SetTraceAllThreads(c_dispatch, gSelf.trace_dispatch);
+  if (PythonAtLeast(3, 12)) set_trace_in_all_threads(c_dispatch, gSelf.trace_dispatch);
   ThreadStates threads;
   while (PyThreadState* tstate = threads.Next()) install_tracer(tstate);
 }
@@ -72,7 +78,7 @@ void remove_tracer_from_all_threads() {
   bool all_ours = true;  // else the program traces itself somewhere, and goes on with that
   for (ThreadStates threads; PyThreadState* tstate = threads.Next();)
     all_ours &= is_traced_by_us(tstate) || !borrow_thread_state_traceobj(tstate);
-  if (PythonAtLeast(3, 12) && all_ours) py.PyEval_SetTraceAllThreads(nullptr, nullptr);
+  if (PythonAtLeast(3, 12) && all_ours) set_trace_in_all_threads(nullptr, nullptr);
   ThreadStates threads;
   while (PyThreadState* tstate = threads.Next()) {
     if (is_installed(tstate)) set_thread_state_trace_cfunc(tstate, nullptr, nullptr);

@@ -231,9 +231,9 @@ PyThreadState* newest_thread_state(PyInterpreterState* interp) {
   return newest;
 }
 
-// The lock of the lists of thread states, from 3.13 on. A thread needs the GIL to end, so who has that can do without the
-// lock. But a subinterpreter that imports an extension module borrows a thread state of the main interpreter, and deletes it
-// with only the GIL of its own.
+// The lock of the lists of thread states, from 3.13 on. Who has the GIL can mostly do without it, since threads end with that.
+// But a subinterpreter that imports an extension module borrows a thread state of the main interpreter, and deletes it when it
+// has already given that one's GIL back.
 class ThreadListLock {
  public:
   ThreadListLock() : mutex_(Find()) {
@@ -262,11 +262,11 @@ class ThreadListLock {
   uint8_t* mutex_;
 };
 
-// Whether it is borrowed and runs no Python code, to leave which takes the GIL.
+// Whether all that it held is dropped. That took the GIL, but to be deleted it needs none.
 static bool may_end_at_any_moment(PyThreadState* tstate) {
-  constexpr int kBorrowed = 5;  // among the reasons for which thread states are made
-  return py.tstate_offsets.whence >= 0 && FieldAt<int>(tstate, py.tstate_offsets.whence) == kBorrowed &&
-         !Owned(get_thread_state_frame(tstate));
+  constexpr uint32_t kCleared3d13 = 1 << 7, kCleared = 1 << 6;
+  Py_ssize_t offset = py.tstate_offsets.status;
+  return offset >= 0 && FieldAt<uint32_t>(tstate, offset) & (PythonAtLeast(3, 14) ? kCleared : kCleared3d13);
 }
 
 ThreadStates::ThreadStates() : interp_(borrow_thread_state_interp(py.PyThreadState_Get())) {
@@ -279,6 +279,7 @@ ThreadStates::ThreadStates() : interp_(borrow_thread_state_interp(py.PyThreadSta
   for (auto* t = newest; t; t = py.PyThreadState_Next(t)) {
     if (!may_end_at_any_moment(t)) states_[count_++] = t;
   }
+  are_all_ = count_ == capacity;
 }
 
 ThreadStates::~ThreadStates() { free(states_); }

@@ -78,7 +78,7 @@ class ThreadInUse {
   tThreadData* thread_;
 };
 
-// The head of an interpreter's list of thread states, all of which can be read.
+// The head of an interpreter's list of thread states, all of which can be read; from 3.13 on only by ThreadStates.
 PyThreadState* newest_thread_state(PyInterpreterState* interp);
 
 // All thread states of the interpreter, as they were when this was made, but for those that may end at any moment.
@@ -96,10 +96,13 @@ class ThreadStates {
   PyThreadState** begin() const { return states_; }
   PyThreadState** end() const { return states_ + count_; }
 
+  bool AreAll() const { return are_all_; }  // none was about to end
+
  private:
   bool IsAlive(PyThreadState* tstate) const;
 
   PyInterpreterState* interp_;
   PyThreadState** states_ = nullptr;
   int count_ = 0, next_ = 0;
+  bool are_all_ = true;
 };
