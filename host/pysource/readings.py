@@ -11,6 +11,7 @@ from pysource.factfile import Checksum
 from vexabase import location
 
 kImports = "vexa:import"  # below it they lie as if they were files
+kProject = ""  # among the names of imports: the project around the file
 kNowhere = Checksum([])  # the version of an import that leads to none
 
 
@@ -40,11 +41,11 @@ class CReadings:
 
     def _SelectMovable(self, imports, reader):
         """Those that can lead elsewhere by themselves. The project's own, which are many, do so with their topmost package, or
-        with the project around the reader, for which "" stands."""
+        with the project around the reader."""
         around, _, _ = self._fMgr.fAnalysisFactory.GetImportNameForLocation(reader).partition(".")
         tops = {name.partition(".")[0] or around for name in imports}
         own = {top for top in tops if (found := self._Find(top, reader.GetParentDir())) and all(map(self._IsOwn, found))}
-        names = {"", *tops, *(name for name in imports if name.partition(".")[0] in tops - own)}
+        names = {*tops, *[kProject] * bool(own), *(name for name in imports if name.partition(".")[0] in tops - own)}
         return [location.CreateFromUrl(f"{kImports}/{location.Escape(name)}") for name in names]
 
     def _IsOwn(self, loc):
@@ -58,7 +59,7 @@ class CReadings:
         installed below."""
         if not loc.fUrl.startswith(kImports):
             return self._fMgr.fInfoCache.GetDiskModTimeUsed(loc)
-        found = self._Find(loc.fName, folder) if loc.fName else [self._fMgr.fAnalysisFactory.FindProject(folder)]
+        found = [self._fMgr.fAnalysisFactory.FindProject(folder)] if loc.fName == kProject else self._Find(loc.fName, folder)
         submodules = {name for each in found if self._fMgr.fAnalysisFactory.IsSitePackagesModule(each)
                       for _, name in self._fMgr.fLocCache.GetImplicitImportPairs(each)}
         return Checksum([each.fUrl for each in found] + sorted(submodules))

@@ -49,7 +49,9 @@ static void install_tracer(PyThreadState* tstate) {
 }
 
 static void set_trace_in_all_threads(Py_tracefunc function, PyObject* tracer) {
-  for (int i = 0; i < 100 && !ThreadStates().AreAll(); ++i) usleep(1000);  // 3.13 would also visit those that end meanwhile
+  // 3.13 visits them without the lock of their list, so what can end without the GIL should be gone. It soon is; what needs the
+  // GIL for that may stay.
+  for (int i = 0; i < 50 && !PythonAtLeast(3, 14) && !ThreadStates().HasAll(); ++i) usleep(100);
   py.PyEval_SetTraceAllThreads(function, tracer);
 }
 

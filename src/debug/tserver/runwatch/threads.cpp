@@ -262,7 +262,7 @@ class ThreadListLock {
   uint8_t* mutex_;
 };
 
-// Whether all that it held is dropped. That took the GIL, but to be deleted it needs none.
+// Whether all that it held is dropped. That took the interpreter's GIL, but to be deleted it may need only another one's.
 static bool may_end_at_any_moment(PyThreadState* tstate) {
   constexpr uint32_t kCleared3d13 = 1 << 7, kCleared = 1 << 6;
   Py_ssize_t offset = py.tstate_offsets.status;
@@ -279,7 +279,7 @@ ThreadStates::ThreadStates() : interp_(borrow_thread_state_interp(py.PyThreadSta
   for (auto* t = newest; t; t = py.PyThreadState_Next(t)) {
     if (!may_end_at_any_moment(t)) states_[count_++] = t;
   }
-  are_all_ = count_ == capacity;
+  has_all_ = count_ == capacity;
 }
 
 ThreadStates::~ThreadStates() { free(states_); }

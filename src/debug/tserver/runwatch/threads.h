@@ -78,7 +78,8 @@ class ThreadInUse {
   tThreadData* thread_;
 };
 
-// The head of an interpreter's list of thread states, all of which can be read; from 3.13 on only by ThreadStates.
+// The head of an interpreter's list of thread states, all of which can be read. From 3.13 on that takes the list's lock, so
+// ThreadStates alone does.
 PyThreadState* newest_thread_state(PyInterpreterState* interp);
 
 // All thread states of the interpreter, as they were when this was made, but for those that may end at any moment.
@@ -96,7 +97,7 @@ class ThreadStates {
   PyThreadState** begin() const { return states_; }
   PyThreadState** end() const { return states_ + count_; }
 
-  bool AreAll() const { return are_all_; }  // none was about to end
+  bool HasAll() const { return has_all_; }  // none was about to end
 
  private:
   bool IsAlive(PyThreadState* tstate) const;
@@ -104,5 +105,5 @@ class ThreadStates {
   PyInterpreterState* interp_;
   PyThreadState** states_ = nullptr;
   int count_ = 0, next_ = 0;
-  bool are_all_ = true;
+  bool has_all_ = true;
 };
