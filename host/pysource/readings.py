@@ -36,15 +36,15 @@ class CReadings:
         modules = {location.CreateFromUrl(_GetModuleUrl(folder.fUrl, location.Escape(name))): 0.0
                    for folder in self.fOwnFolders for name in names}
         folder = reader.GetParentDir()
-        versions = {loc: self._GetVersion(loc, folder) for loc in [reader, *self._SelectMovable(imports, reader)]}
+        versions = {loc: self._GetVersion(loc, folder) for loc in [reader, *self._SelectMovable(imports, reader, folder)]}
         self._fRead[reader, whole_file] = self._fRead.get((reader, whole_file), {}) | times | modules | versions
 
-    def _SelectMovable(self, imports, reader):
+    def _SelectMovable(self, imports, reader, folder):
         """Those that can lead elsewhere by themselves. The project's own, which are many, do so with their topmost package, or
         with the project around the reader."""
         around, _, _ = self._fMgr.fAnalysisFactory.GetImportNameForLocation(reader).partition(".")
         tops = {name.partition(".")[0] or around for name in imports}
-        own = {top for top in tops if (found := self._Find(top, reader.GetParentDir())) and all(map(self._IsOwn, found))}
+        own = {top for top in tops if (found := self._Find(top, folder)) and all(map(self._IsOwn, found))}
         names = {*tops, *[kProject] * bool(own), *(name for name in imports if name.partition(".")[0] in tops - own)}
         return [location.CreateFromUrl(f"{kImports}/{location.Escape(name)}") for name in names]
 
