@@ -87,7 +87,7 @@ def from_the_start(top):
 
     def until_the_answer(program, cache):
         cache.mkdir(exist_ok=True)
-        command = [sys.executable, "-c", "import os, sys; project, cache = sys.argv[1:]" + program, project, cache]
+        command = [sys.executable, "-P", "-c", "import os, sys; project, cache = sys.argv[1:]" + program, project, cache]
         start = time.perf_counter()
         with subprocess.Popen(command, stdout=subprocess.PIPE, env=with_bytecode) as process:
             process.stdout.readline()

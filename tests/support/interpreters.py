@@ -36,7 +36,7 @@ def interpreters():
     found, plain = {}, environment(LD_PRELOAD="")  # some are shell scripts, which take seconds under the sanitizers
     for path in _candidates():
         if path.exists():
-            name = subprocess.run([path, "-c", ask], capture_output=True, text=True, env=plain).stdout.strip()
+            name = subprocess.run([path, "-c", ask], cwd=os.sep, capture_output=True, text=True, env=plain).stdout.strip()
             if name:
                 found.setdefault(name, str(path))
     return dict(sorted(found.items(), key=lambda item: [int(part.rstrip("dt")) for part in item[0].split(".")]))
