@@ -50,12 +50,16 @@ def test_a_question_opens_the_repository_and_scans_what_lies_around_the_file(vex
         "pyproject.toml": "", "backend/app/__init__.py": "", "backend/app/items.py": "import kit\ndef take(a):\n    a, kit.Part\n",
         "backend/tests/test_items.py": "from app.items import take\ntake(1)\n",
         "elsewhere/run.py": "from backend.app.items import take\ntake('s')\n",
+        "plugins/own/.git/HEAD": "", "plugins/own/__init__.py": "", "plugins/own/items.py": "def take(a):\n    a\n",
+        "plugins/own/use.py": "from .items import take\ntake(1)\n",
+        "plugins/others.py": "from own.items import take\ntake('s')\n",
         ".venv/pyvenv.cfg": "", ".venv/lib/python3/site-packages/kit.py": "class Part: pass\n",
     }.items():
         (tmp_path / name).parent.mkdir(parents=True, exist_ok=True)
         (tmp_path / name).write_text(text)
-    said = [vexa(f"infer {tmp_path}/backend/app/items.py 3 {asked}").stdout.split() for asked in ("a", "kit.Part")]
-    assert said == [["instance", "int", "in", "builtins"], ["class", "Part", "in", "kit"]]
+    said = [vexa(f"infer {tmp_path}/{asked}").stdout.split()
+            for asked in ("backend/app/items.py 3 a", "plugins/own/items.py 2 a", "backend/app/items.py 3 kit.Part")]
+    assert said == [["instance", "int", "in", "builtins"]] * 2 + [["class", "Part", "in", "kit"]]
 
 
 def test_a_stop_shows_its_line_and_variables(vexa, tmp_path):
