@@ -172,6 +172,7 @@ echo "$PYTHONPATH $PYTHON" """)
 @pytest.mark.parametrize("known, taken", [
     ("http://a/debian-security/ Debian/Debian-Security\nhttp://b/remote/ Debian/Debian", "http://b/remote"),
     ("http://a/debian-security/ $(ORIGIN)/$(LABEL)\nhttp://b/debian/ $(ORIGIN)/$(LABEL)", "http://b/debian"),  # not read yet
+    ("file:/srv/mirror/ Debian/Debian", "copy:/srv/mirror"),
     ("http://a/ubuntu/ Ubuntu/Ubuntu\nhttp://a/ubuntu/ $(ORIGIN)/$(LABEL)", None),
     (None, None),
 ])
