@@ -1,4 +1,5 @@
 """./vexa: each command shows its stage, and bad input is one line; and what ./test says before it runs any."""
+import fcntl
 import os
 import pathlib
 import shutil
@@ -132,6 +133,39 @@ def test_what_was_built_before_an_edit_that_does_not_compile_is_not_run(tmp_path
     assert (done.returncode, done.stdout) == (1, "release: error\n")
 
 
+BOUND_BY_RIGHTS = ["setpriv", "--bounding-set=-dac_override,-dac_read_search"] if os.geteuid() == 0 else []  # as root isn't
+
+
+def test_another_users_build_is_run_only_where_the_checkout_is_theirs_too(tmp_path):
+    shutil.copytree(TOP / "tools", tmp_path / "tools")
+    (tmp_path / "build/python").mkdir(parents=True)
+    (tmp_path / "build/python/libvexa.so").touch()
+
+    def run():
+        return subprocess.run([*BOUND_BY_RIGHTS, tmp_path / "tools/python", "-c", "print('ran')"],
+                              env={**os.environ, "MODE": "release"}, capture_output=True, text=True)
+
+    (tmp_path / "build").chmod(0o555)
+    done = run()
+    assert (done.returncode, done.stdout, done.stderr.count("\n")) == (1, "", 1) and f"rm -r '{tmp_path}/build'" in done.stderr
+    tmp_path.chmod(0o555)
+    done = run()
+    tmp_path.chmod(0o755)
+    assert (done.stdout, done.stderr) == ("ran\n", "")
+
+
+@pytest.mark.parametrize("rights, said", [(0o444, "Waiting"), (0, "")])
+def test_another_users_lock_is_waited_for_with_a_word_and_locks_nobody_out(tmp_path, rights, said):
+    lock = tmp_path / "lock"
+    with lock.open("w") as held:
+        fcntl.flock(held, fcntl.LOCK_EX)
+        lock.chmod(rights)
+        waits = subprocess.Popen([*BOUND_BY_RIGHTS, "bash", "-c", f"set -e; source tools/toolchain; lock_folder '{tmp_path}'"],
+                                 cwd=TOP, stderr=subprocess.PIPE, text=True)
+        line = waits.stderr.readline()
+    assert (line.split(" ")[0], waits.communicate()[1], waits.returncode) == (said, "", 0)
+
+
 def run_with_commands(folder, commands, *command):
     """Runs a command that finds no others than these: each prints its text, or is the machine's own where there is None."""
     for name, text in commands.items():
@@ -141,6 +175,16 @@ def run_with_commands(folder, commands, *command):
         (folder / name).chmod(0o755)
     return subprocess.run(command, cwd=TOP, env={"PATH": str(folder), "VEXA_CACHE": str(folder / "cache")},
                           capture_output=True, text=True)
+
+
+@pytest.mark.skipif(os.geteuid() != 0, reason="only root builds for others")
+def test_what_root_builds_belongs_to_the_owner_of_the_checkout(tmp_path):
+    shutil.copytree(TOP / "tools", tmp_path / "tools")
+    os.chown(tmp_path, 1234, -1)
+    commands = dict.fromkeys(["bash", "dirname", "mkdir", "cat", "rm", "flock", "chown", "python3.14"])
+    commands |= dict.fromkeys(["cmake", "ninja", "g++", "patchelf"], "")
+    done = run_with_commands(tmp_path, commands, tmp_path / "tools/build")
+    assert (done.returncode, (tmp_path / "build/settings").stat().st_uid) == (0, 1234)
 
 
 @pytest.mark.parametrize("commands", [{"id": "1000", "apt-get": ""}, {}], ids=["not root", "no apt"])
