@@ -1,12 +1,14 @@
 """Virtual and conda environments, whose packages a project imports. Their files are read, and nothing in them is run."""
 import collections
 import glob
+import itertools
 import os
 import re
 
 from pysource import folders, sourcefiles
 
 kPathOfPackage = re.compile(r"""(["'])([\w.]+)\1: (["'])(.+?)\3""")
+kMaxPlaces = 1000  # that files name, which may have come with a repository: each is looked up whenever the import path is
 
 
 def FindEnvironment(project):
@@ -65,9 +67,8 @@ def WithoutAddedDirs(path):
 
 def _FindAddedDirs(site):
     """Those that lines of its .pth files name, such as a project's that is installed in place. Other lines are code."""
-    lines = _ReadLines(site, "*.pth")
-    added = [os.path.join(site, line) for line in lines if line and not line.startswith(("#", "import ", "import\t"))]
-    return filter(os.path.isdir, added)
+    lines = (line for line in _ReadLines(site, "*.pth") if line and not line.startswith(("#", "import ", "import\t")))
+    return filter(os.path.isdir, [os.path.join(site, line) for line in itertools.islice(lines, kMaxPlaces)])
 
 
 def FindPackagesInPlace(site_dirs):
@@ -76,15 +77,15 @@ def FindPackagesInPlace(site_dirs):
     Gives a dict from the folders that hold them to their topmost names: nothing else in there can be imported.
     """
     names_in = collections.defaultdict(set)
-    for site in site_dirs:
-        for line in _ReadLines(site, "__editable___*_finder.py"):
-            for _, name, _, path in kPathOfPackage.findall(line) if line.startswith("MAPPING") else ():
-                folder = path.removesuffix("/" + name.replace(".", "/"))
-                if folder != path and os.path.isdir(folder):
-                    names_in[os.path.realpath(folder)].add(name.partition(".")[0])
+    lines = (line for site in site_dirs for line in _ReadLines(site, "__editable___*_finder.py") if line.startswith("MAPPING"))
+    packages = (package for line in lines for package in kPathOfPackage.findall(line))
+    for _, name, _, path in itertools.islice(packages, kMaxPlaces):
+        folder = path.removesuffix("/" + name.replace(".", "/"))
+        if folder != path and os.path.isdir(folder):
+            names_in[os.path.realpath(folder)].add(name.partition(".")[0])
     return {folder: names for folder, names in names_in.items() if folder not in site_dirs}
 
 
 def _ReadLines(site, files):
     texts = map(sourcefiles.ReadIfThere, sorted(glob.glob(os.path.join(glob.escape(site), files))))
-    return [line.rstrip() for text in texts for line in text.split("\n")]
+    return (line.rstrip() for text in texts for line in text.split("\n"))

@@ -9,6 +9,7 @@ kCodingLine = re.compile(rb"(?:[ \t\f]*(?:#[^\r\n]*)?(?:\r\n?|\n))??[ \t\f]*#[^\
 kLineEnd = re.compile(rb"\r\n?|\n")
 kMaxSize = 1 << 28
 kMaxUntold = 1 << 20  # of a file that has no size, as those in /proc, some of which never end
+kMaxInPassing = 1 << 18  # what is larger came with a repository to hold us up, or tells nothing that is sought
 # Why a file that can be written can't be replaced: its folder is another's, or its owner is, or it is mounted by itself, or
 # its file system knows no owners.
 kNotReplaceable = errno.EACCES, errno.EPERM, errno.EROFS, errno.EBUSY, errno.EINVAL, errno.ENOSYS, errno.EOPNOTSUPP
@@ -27,9 +28,9 @@ def ReadSource(path):
 
 
 def ReadIfThere(path):
-    """The text of what may also be missing, or no text: it has none then."""
+    """The text of what may also be missing, no text or too large to be read in passing: it has none then."""
     try:
-        return ReadSource(path)
+        return ReadSource(path) if os.path.getsize(path) <= kMaxInPassing else ""
     except (OSError, ValueError):
         return ""
 
@@ -92,9 +93,11 @@ def _FindEncoding(data):
     if data.startswith(codecs.BOM_UTF8):
         return "utf-8-sig"
     if found := kCodingLine.match(data):
+        name = found[1].decode()
         try:
-            if found[0].decode(found[1].decode(), "replace").endswith(found[1].decode()):  # it must read its own name
-                return found[1].decode()
+            # It must read its own name. Punycode, in which no interpreter takes sources, needs minutes for that.
+            if codecs.lookup(name).name != "punycode" and found[0].decode(name, "replace").endswith(name):
+                return name
         except (LookupError, ValueError):
             pass
     return "utf-8"

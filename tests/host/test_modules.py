@@ -198,6 +198,20 @@ def test_the_packages_of_an_environment(tmp_path, monkeypatch, settings, version
     assert config.version_triple == (version or sys.version_info[:3]) and not (tmp_path / "run").exists()
 
 
+@pytest.mark.parametrize("file, text", [
+    ("site-packages/kit.pth", ".\n" * 120_000),
+    ("site-packages/__editable___kit_finder.py", "MAPPING = {" + "'a': './a', " * 500_000),
+    ("../../pyvenv.cfg", "a\n" * 3_000_000),
+], ids=["pth", "setuptools", "settings"])
+def test_what_an_environment_says_holds_nobody_up(tmp_path, file, text):
+    (python := tmp_path / ".venv/lib/python3.9").joinpath("site-packages").mkdir(parents=True)
+    (tmp_path / ".venv/pyvenv.cfg").touch()
+    (python / file).write_text(text)
+    begin = time.process_time()
+    pyconfig.CPyConfig(tmp_path)
+    assert time.process_time() - begin < 1
+
+
 @pytest.mark.parametrize("virtual_env, conda_prefix, conda_name, project, chosen", [
     ("env", "conda", "base", "project", "env/lib/python3.9"),
     (None, "conda", "shop", "project", "conda/lib/python3.10"),

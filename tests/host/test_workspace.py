@@ -92,7 +92,8 @@ def test_opening_a_project_runs_none_of_its_code(open_workspace, tmp_path, monke
 # ---- saving
 
 @pytest.mark.parametrize("start, encoding, line_end", [
-    ("", "utf-8", "\n"), ("", "utf-8-sig", "\r\n"), ("# coding: latin-1\n", "latin-1", "\r")])
+    ("", "utf-8", "\n"), ("", "utf-8-sig", "\r\n"), ("# coding: latin-1\n", "latin-1", "\r"),
+    ("# punycode- coding: punycode\n", "utf-8", "\n")])
 def test_saving_keeps_encoding_line_ends_owner_mode_and_links(open_workspace, tmp_path, start, encoding, line_end):
     def as_bytes(text):
         return (start + text).replace("\n", line_end).encode(encoding)
