@@ -36,7 +36,7 @@ def ReadIfThere(path):
 
 
 def WriteSource(path, text):
-    """Keeps the file's encoding, line ends, owner and mode. The file is replaced in one step, or stays as it was.
+    """Keeps the file's encoding, line ends, owner, mode and attributes. The file is replaced in one step, or stays as it was.
 
     One that can't be replaced is written in place.
     """
@@ -112,12 +112,33 @@ def _Replace(path, data, status):
             file.flush()
             if status is not None:
                 os.fchown(descriptor, status.st_uid, status.st_gid)
+                _CopyAttributes(path, descriptor)
                 os.fchmod(descriptor, stat.S_IMODE(status.st_mode))
             os.fsync(descriptor)
         os.replace(draft, path)
     except BaseException:
         os.unlink(draft)
         raise
+
+
+def _CopyAttributes(path, draft):
+    """The access control list is one of them. A draft may have got another from its folder."""
+    try:
+        old, new = _ReadAttributes(path), _ReadAttributes(draft)
+        for name in new.keys() - old:
+            os.removexattr(draft, name)
+        for name, value in old.items() - new.items():
+            os.setxattr(draft, name, value)
+    except OSError as error:  # whatever it is, they stay if the file does
+        raise PermissionError(errno.EPERM, os.strerror(errno.EPERM), path) from error
+
+
+def _ReadAttributes(file):
+    try:
+        names = os.listxattr(file)
+    except OSError:  # the file system has none
+        return {}
+    return {name: os.getxattr(file, name) for name in names}
 
 
 def _Overwrite(path, data, old_size):

@@ -3,6 +3,7 @@ import errno
 import os
 import shutil
 import stat
+import struct
 import sys
 import time
 
@@ -153,6 +154,30 @@ def test_a_file_that_cant_be_replaced_is_written_in_place(open_workspace, tmp_pa
         refuse(patch, step, error)
         w.Save("main.py")
     assert [(path.name, path.read_text()) for path in tmp_path.iterdir()] == [("main.py", "x = 1\n")]
+
+
+@pytest.mark.parametrize("holder, kind, refused", [
+    ("main.py", "access", None), ("main.py", "access", "setxattr"), (".", "default", None)],
+    ids=["its own", "one that can't be set", "its folder's"])
+def test_a_saved_file_has_the_access_control_list_that_it_had(open_workspace, tmp_path, monkeypatch, holder, kind, refused):
+    w = open_workspace({"main.py": "x = 1\n"})
+    entries = 1, 6, -1, 2, 6, 1234, 4, 4, -1, 16, 6, -1, 32, 0, -1  # the user 1234 may write, and the group only read
+    try:
+        os.setxattr(tmp_path / holder, f"system.posix_acl_{kind}", struct.pack("<i" + "hhi" * 5, 2, *entries))
+    except OSError:
+        pytest.skip("no access control lists here")
+
+    def rights():
+        path = tmp_path / "main.py"
+        return path.stat().st_mode, {name: os.getxattr(path, name) for name in os.listxattr(path)}
+
+    before = rights()
+    w.Edit("main.py", "x = 's'\n")
+    with monkeypatch.context() as patch:
+        if refused:
+            refuse(patch, refused, errno.ENOSPC)
+        w.Save("main.py")
+    assert ((tmp_path / "main.py").read_text(), rights()) == ("x = 's'\n", before)
 
 
 def test_the_buffer_of_a_file_without_text_can_be_closed(open_workspace):
