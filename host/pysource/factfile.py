@@ -163,13 +163,14 @@ def _KeepUnlessDatabase(path):
 
 
 def _Touch(path):
-    """Makes the file, for its owner alone, unless it is there; gives its status."""
+    """Makes the file, for its owner alone, unless it is there; gives its status. Only root takes another user's."""
     os.makedirs(os.path.dirname(path), 0o700, exist_ok=True)
     with contextlib.suppress(FileExistsError):  # closing a file that SQLite has open would release its locks
         os.close(os.open(path, os.O_CREAT | os.O_EXCL | os.O_WRONLY, 0o600))
-    if not os.path.isfile(path):
-        raise OSError(f"Not a file: {path!r}")
-    return os.stat(path)
+    status = os.stat(path)
+    if not os.path.isfile(path) or os.geteuid() not in (0, status.st_uid):
+        raise OSError(f"Not a file of this user's: {path!r}")
+    return status
 
 
 def _EnterWalMode(connection):

@@ -89,6 +89,12 @@ def test_what_cant_be_a_database_is_left_as_it_is(open_workspace, tmp_path):
     assert execute(tmp_path / "other.db", "SELECT * FROM precious") == []
 
 
+def test_a_database_of_another_user_isnt_taken(open_workspace, own_database, scans, monkeypatch):
+    monkeypatch.setattr(os, "geteuid", lambda: os.stat(own_database).st_uid + 1)
+    scans.clear()
+    assert is_right(open_workspace(database=own_database)) and scans
+
+
 @pytest.mark.parametrize("room", [60_000, 300_000])  # for the first writes of the second scan, or for some that share a commit
 def test_a_full_disk_takes_nothing_away_and_is_written_to_once_there_is_room(open_workspace, own_database, scans, room):
     limits = resource.getrlimit(resource.RLIMIT_FSIZE)
