@@ -306,6 +306,11 @@ class CFactVault(CDestroyable):
             "SELECT file, scope, scan, scanned_file, scanned_scope, stamp FROM record INDEXED BY lost WHERE data IS NULL")
         return {key: namefacts.NormalizedScope(self.GetLoc(key[3]), key[4]) for key in lost.fetchall()}, self.fReadings.GetOwed()
 
+    def IsShared(self):
+        """Whether what we write still reaches those who opened the same file, if only once a lock is free."""
+        can_write = self.fNextTry <= time.monotonic() + kPauseWhenBusy
+        return can_write and not self.fLosses and self._fFile.fPath != factfile.kInMemory
+
     def GetVersion(self):
         """Another value behind each write, ours or another's."""
         return self._fDataVersion, self._fFile and self._fFile.fConnection.total_changes

@@ -84,7 +84,7 @@ class CHelperProcess(CDestroyable):
         self._Send()
         self._fMgr.fFactVault.NoticeOthers()
         self._Report(answered)
-        if not received:  # it has died, and another would die of the same
+        if not received or not self._fMgr.fFactVault.IsShared():  # it has died or scans in vain, as would another
             self._End()
             self._fMgr.fSweepPlanner._UpdateForHelperProcess()
         if not self._fInFlight:
@@ -122,6 +122,8 @@ def Serve(requests, replies, workspace_args):
         for request in requests:
             try:
                 _ScanAndStore(workspace, location.CreateFromUrl(json.loads(request)))
+                if not workspace.fManager.fFactVault.IsShared():
+                    return  # the editor would wait for each file, and then scan it all the same
             except Exception:
                 sundries.LogException()
             workspace.fManager.fInfoCache.Clear()

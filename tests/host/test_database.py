@@ -432,3 +432,19 @@ def test_the_helper_scans_whole_files_until_it_dies(open_workspace, own_database
     assert is_right(w) and [w.Location(name) in scanned_here for name in ("main.py", "new.py")] == [killed, killed]
     w.destroy()
     assert helper.returncode is not None
+
+
+@pytest.mark.parametrize("way", ["in memory", "replaced", "full"])
+def test_the_helper_ends_when_what_it_scans_reaches_nobody(open_workspace, own_database, way):
+    w = open_workspace(FILES, database="/dev/null/none" if way == "in memory" else own_database, scan=False, helper=True)
+    if way == "replaced":
+        w.Scan()
+        w.Settle()
+        w.fManager.fFactVault._Recover(factfile.CDamaged())
+    if way == "full":
+        resource.prlimit(w.fManager.fHelperProcessProxy.fProcess.pid, resource.RLIMIT_FSIZE, (0, 0))
+    w.Edit("lib.py", FILES["lib.py"] + "pass\n")
+    w.Save("lib.py")
+    w.Scan()
+    w.Settle()
+    assert is_right(w) and w.fManager.fHelperProcessProxy is None
