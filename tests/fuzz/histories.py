@@ -31,11 +31,13 @@ class Box:
 """
 USES = ("import $M as m\nm.take($V)\n", "import $M\n$M.box.open($V)\n", "from $B import *\ntake($V)\n", "from $B import *\n",
         "from $B import take, Box\nBox($V).open($V)\n", "import $M as m\nbox = m.Box($V)\nbox.extra = $V\nbox.extra\n",
+        "import $M as m\npot = m.Box($V)\nm.fill(pot)\npot.spare\n", "pot = Box($V)\nfill(pot)\npot.spare\n",
         "import $M as m\ndef use():\n    b = m.Box($V)\n    b.open($V)\n    b.extra\n", "take($V)\n", "")
 TEXT = (  # a statement of each row; $M is a module that changes, $B one that also stands above this one in PATHS, $V a value
     ("def take(a):\n    a\n", "def take(a):\n    b = $V\n    b\n    a\n", "def take(b, a=$V):\n    return a\n", ""),
+    ("def fill(b):\n    b.spare = $V\n", "def fill(b):\n    b.lid = $V\n    b.spare = $V\n"),
     (BOX, "import $B as m\nclass Box(m.Box):\n    def close(self, key):\n        self.size\n", ""),
-    ("box = Box($V)\n", "# $V\n"), USES, USES,
+    ("box = Box($V)\nfill(box)\nbox.spare\n", "box = Box($V)\n", "# $V\n"), USES, USES,
     ("def count():\n    n = $V\n    def more():\n        nonlocal n\n        n = $V\n    n\n", ""),
     ("def early():\n    late($V)\n",), ("def late(a):\n    a\n", ""))  # a call, and below it the def, which may be typed later
 PASTED = re.compile(r"^(?:from|import|box) .*\n", re.MULTILINE)
@@ -118,6 +120,7 @@ class Desk:
         """The cache forgets what the database has."""
         self.workspace.fManager.fInfoCache._fCrossFileData.Trim(0)
         self.workspace.fManager.fInfoCache._fSerializedStore.Trim(0)
+        self.workspace.fManager.fSweepPlanner.ClearAllScanRecency()  # else what is stale now would wait for some seconds
 
     def texts(self):
         return {str(path.relative_to(self.folder)): path.read_text() for path in self.folder.rglob("*.py")} | self.unsaved

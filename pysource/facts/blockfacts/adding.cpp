@@ -103,6 +103,9 @@ void CInfoCacheImpl::AddBlockFactsListForSingleScan(const py::Ref<CScope>& scann
   _GetPerFile(scanned_scope->loc, true);
   FactsKeys old_keys = KeysOfScan(scanned_scope, scan_name).Registered(Index());
 
+  const bool is_derived = scan_name != PrimaryScanName();
+  const bool was_told_anew = is_derived && Index().told_anew.erase(scanned_scope) > 0;
+  if (is_derived) NoteWhetherCallersAreAwaited(scanned_scope);
   Scopes described;
   for (const Facts& info : block_facts_list) {
     py::Assert(info->key->scanned_scope == scanned_scope);
@@ -117,6 +120,8 @@ void CInfoCacheImpl::AddBlockFactsListForSingleScan(const py::Ref<CScope>& scann
     // A function whose own scan has learned nothing so far has no dependants, yet its first arguments are news to it.
     if (change == kInfoChanged && (!dep_keys.empty() || !_IsPrimaryKey(info->key)))
       _MaybeInvalidateDependantScans(*info, dep_keys, needs_scan);
+    if (is_derived && info->IsArgOnlyRecord())
+      TellAnew(*info, change, was_told_anew || (was_marked && Index().awaiting_callers.contains(scope)), needs_scan);
     changes.Note(scope, change, was_marked);
   }
 

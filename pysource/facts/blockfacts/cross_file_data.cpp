@@ -101,6 +101,8 @@ void _CCrossFileData::Clear() {
   SetAside().Clear();
   Unwatched().Clear();
   DependentScans().Clear();
+  awaiting_callers.clear();
+  told_anew.clear();
 }
 
 CInfoCacheImpl& _CCrossFileData::Cache() const { return _fInfoCache.For("_fSerializedStore"); }

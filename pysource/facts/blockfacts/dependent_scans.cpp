@@ -4,6 +4,7 @@
 #include "pysource/facts/blockfacts/cross_file_data.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
+#include "pysource/facts/blockfacts/per_file_entry.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
 
 static void CountMark(std::string_view event) { CountCacheEvent("dep-marks", event); }
@@ -75,9 +76,36 @@ void CInfoCacheImpl::_ScheduleArgRefreshScan(const CBlockFacts& added_info, Scan
   FactsKey refresh_key = BlockFactsKey(key->for_scope, key->scan_name, key->for_scope);
   if (Index().NeedsScan(refresh_key)) return CountMark("arg-refresh-pending");
   py::Ref<CDerivedRefinementPolicy> policy = _fDerivedRefinementMarkPolicy;
-  if (!policy || !policy->AllowArgRefresh(refresh_key)) return CountMark("arg-refresh-denied");
+  const bool is_edited_elsewhere = IsEdited(key->scanned_scope->loc) && !IsEdited(key->for_scope->loc);
+  if (!policy || !(policy->AllowArgRefresh(refresh_key) || is_edited_elsewhere)) return CountMark("arg-refresh-denied");
   CountMark("arg-refresh-scheduled");
   _AddDepKeysToNeedsScan({refresh_key}, needs_scan);
+}
+
+std::vector<py::Ref<CScope>> CInfoCacheImpl::GetStaleCallers(const py::Ref<CScope>& def) {
+  std::vector<py::Ref<CScope>> callers;
+  Scopes only{def};
+  for (const FactsKey& key : Index().GetForLocNeedsScanInfoKeys(def->loc, &only))
+    if (!_IsPrimaryKey(key) && key->scanned_scope != def) callers.push_back(key->scanned_scope);
+  return callers;
+}
+
+void CInfoCacheImpl::NoteWhetherCallersAreAwaited(const py::Ref<CScope>& def) {
+  auto has_new_text = [&](const py::Ref<CScope>& caller) {
+    PerFile per_file = _GetPerFile(caller->loc, false);
+    return !per_file || !per_file->IsPrimaryScanDone();
+  };
+  if (std::ranges::any_of(GetStaleCallers(def), has_new_text)) Index().awaiting_callers.insert(def);
+  else Index().awaiting_callers.erase(def);
+}
+
+// A call whose record is as before may be news all the same: where the def was scanned without it, and where the caller
+// passes on what it is given itself, and that is something else now. The latter is followed from edited texts alone: in a
+// first scan it would cost more than it teaches.
+void CInfoCacheImpl::TellAnew(const CBlockFacts& call, FactsChange change, bool is_news, ScanRequests& needs_scan) {
+  const bool has_changed = change == kInfoChanged;
+  if (is_news && !has_changed) _ScheduleArgRefreshScan(call, needs_scan);
+  if (is_news || (has_changed && IsEdited(call.key->scanned_scope->loc))) Index().told_anew.insert(call.key->for_scope);
 }
 
 void CInfoCacheImpl::_AddDepKeysToNeedsScan(const FactsKeys& dep_keys, ScanRequests& needs_scan) {

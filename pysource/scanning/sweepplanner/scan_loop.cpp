@@ -7,6 +7,7 @@
 using namespace sweep;
 
 constexpr double kMinSecondsBetweenScans = 5.0;
+constexpr int kMaxCallersInARow = 20;  // which may call each other in a circle
 
 static auto Described(const ScanItem& item) { return std::tuple(item.loc(), item.scope()->name, item.scan_name()); }
 
@@ -17,6 +18,7 @@ void CSweepPlanner::DoScans(double end_time) {
     if (CheckWholeFiles(end_time)) return Log("Out of time after whole file check");
     ScanItem item = Queue()->First();
     if (!item.scope()) return Log("loc is None in scan_item");
+    item = OrItsCaller(item);
     if (RanTooRecently(item, now)) {
       Log("Skipping scan because last scan is too recent: %r", Described(item));
       return Queue()->ScanCompleted(item);
@@ -57,21 +59,40 @@ void CSweepPlanner::DoUrgentScans(double end_time, const ScopeList& asked_for, b
   }
 }
 
+// What a def is passed isn't known while its callers are to be scanned again. Scanned before them, it would forget what it
+// sets on its parameters. In the background nobody waits, and another order would change what large packages teach.
+ScanItem CSweepPlanner::OrItsCaller(ScanItem item) {
+  const String scan_name = item.scan_name();
+  if (scan_name != DerivedScanName() || item.priority() > kInteractivePriority) return item;
+  for (int i = 0; i < kMaxCallersInARow; ++i) {
+    MaybePriority priority;
+    const ScopeList callers = InfoCache()->GetStaleCallers(item.scope());
+    auto caller = std::ranges::find_if(callers, [&](const py::Ref<CScope>& scope) {
+      return (priority = Queue()->_FindScanPriority(scope, scan_name)).has_value();
+    });
+    if (caller == callers.end()) break;
+    item = ScanItem(*caller, scan_name, priority);
+  }
+  return item;
+}
+
 // False when there was no time for all.
 bool CSweepPlanner::DoInTime(const std::vector<ScanItem>& items, double end_time) {
-  for (const ScanItem& item : items) {
-    double now = GetNowTime();
-    if (now >= end_time) return false;
-    if (RanTooRecently(item, now)) {
-      Queue()->ScanCompleted(item);
-      continue;
+  for (const ScanItem& wanted : items)
+    for (ScanItem item; !item || item.scope() != wanted.scope();) {
+      item = OrItsCaller(wanted);
+      double now = GetNowTime();
+      if (now >= end_time) return false;
+      if (RanTooRecently(item, now)) {
+        Queue()->ScanCompleted(item);
+        continue;
+      }
+      if (item.scan_name() == PrimaryScanName()) TryToScanNow(item.scope(), std::vector{item.scan_name()}, end_time);
+      else if (ScanState state = _DoSingleScan(item, end_time); state == kWaitingForScans) continue;
+      else if (state != kFinishedScanning) return false;
+      if (OutOfTime(end_time)) return false;
+      BookCompletion(item, now);
     }
-    if (item.scan_name() == PrimaryScanName()) TryToScanNow(item.scope(), std::vector{item.scan_name()}, end_time);
-    else if (ScanState state = _DoSingleScan(item, end_time); state == kWaitingForScans) continue;
-    else if (state != kFinishedScanning) return false;
-    if (OutOfTime(end_time)) return false;
-    BookCompletion(item, now);
-  }
   return true;
 }
 

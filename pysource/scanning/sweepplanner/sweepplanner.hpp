@@ -248,6 +248,7 @@ class CSweepPlanner : public CDestroyable {
   bool RanTooRecently(const ScanItem& item, double now) const;
   bool IsPython(const Location& loc);
   void BookCompletion(const ScanItem& item, double started);
+  ScanItem OrItsCaller(ScanItem item);
   bool DoInTime(const std::vector<ScanItem>& items, double end_time);
   std::optional<ScanState> DispatchScan(const ScanItem& item, double end_time);
 
