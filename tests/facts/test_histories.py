@@ -121,22 +121,21 @@ MAIN = f"from game import *\n{CALLS}"
 
 @pytest.mark.parametrize("saves", [False, True], ids=["unsaved", "saved"])
 @pytest.mark.parametrize("files, path, old, new, times", [
-    ({"game.py": GAME + CALLS}, "game.py", "= 0", "= 1", 1),
+    ({"game.py": GAME + CALLS}, "game.py", "= 0", "= 1", 2),
     ({"game.py": GAME + CALLS}, "game.py", "\nplay(me)", "\n", 2),
-    ({"game.py": GAME, "main.py": MAIN.replace("play", "score")}, "game.py", "= 0", "= 1", 1),
+    ({"game.py": GAME, "main.py": MAIN.replace("play", "score")}, "game.py", "= 0", "= 1", 2),
     ({"game.py": GAME, "main.py": MAIN}, "main.py", "\nplay(me)", "\n", 2),
     ({"game.py": GAME, "main.py": MAIN.replace("play", "score")}, "main.py", "\nscore(me)", "\n", 12),
 ], ids=["the def", "the call", "the def, called elsewhere", "the call of one elsewhere", "the call, over and over"])
 def test_who_edits_a_def_or_its_call_keeps_what_that_sets_on_its_parameters(open_workspace, files, path, old, new, times, saves):
-    w = open_workspace(files)
+    w, asked = open_workspace(files), "main.py" if "main.py" in files else "game.py"
     for i in range(times):
         w.Edit(path, files[path] if i % 2 else files[path].replace(old, new))
         if saves:
             w.Save(path)
+            w.Settle()
+        w.Resolve(asked, 1, "me")  # who asks elsewhere has left the line being edited
         w.Settle()
-    asked = "main.py" if "main.py" in files else "game.py"
-    w.Resolve(asked, 1, "me")  # who asks elsewhere has left the line being edited
-    w.Settle()
     assert w.Resolve(asked, files[asked].count("\n"), "me.points") == INT
 
 
