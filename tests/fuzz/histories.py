@@ -46,7 +46,8 @@ STEPS = {"edit": 5, "save": 4, "close": 4, "write": 3, "stub": 2, "delete": 1, "
          "restart": 3, "trim": 2, "Refresh": 2}
 ON_DISK = "write", "write", "stub", "delete", "rename", "package", "raze"
 AHEAD = 0, 0, 0, -1e7, 60, 1e7  # seconds by which the time of a file that others write is ahead of the clock
-PAUSES = [], [], [("Step",)], [("ask",), ("Step",)], *2 * [[("Settle",)]], *2 * [[("Settle",), ("ask",), ("trim",)]]
+PAUSES = ([], [], [("Step",)], [("ask",), ("Step",)], *2 * [[("Settle",)]], *2 * [[("ask",), ("Settle",)]],
+          *2 * [[("Settle",), ("ask",), ("trim",)]])
 
 
 class Desk:

@@ -76,6 +76,7 @@ void CInfoCacheImpl::_ScheduleArgRefreshScan(const CBlockFacts& added_info, Scan
   FactsKey refresh_key = BlockFactsKey(key->for_scope, key->scan_name, key->for_scope);
   if (Index().NeedsScan(refresh_key)) return CountMark("arg-refresh-pending");
   py::Ref<CDerivedRefinementPolicy> policy = _fDerivedRefinementMarkPolicy;
+  // The policy counts until the def's own file changes. But each edit of another may pass it something new.
   const bool is_edited_elsewhere = IsEdited(key->scanned_scope->loc) && !IsEdited(key->for_scope->loc);
   if (!policy || !(policy->AllowArgRefresh(refresh_key) || is_edited_elsewhere)) return CountMark("arg-refresh-denied");
   CountMark("arg-refresh-scheduled");
