@@ -84,7 +84,7 @@ class CHelperProcess(CDestroyable):
         self._Send()
         self._fMgr.fFactVault.NoticeOthers()
         self._Report(answered)
-        if not received or not self._fMgr.fFactVault.IsShared():  # it has died or scans in vain, as would another
+        if not received or not self._fMgr.fFactVault.IsShared():  # it has died, as would another, or scans in vain
             self._End()
             self._fMgr.fSweepPlanner._UpdateForHelperProcess()
         if not self._fInFlight:

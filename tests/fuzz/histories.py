@@ -46,7 +46,7 @@ STEPS = {"edit": 5, "save": 4, "close": 4, "write": 3, "stub": 2, "delete": 1, "
          "restart": 3, "trim": 2, "Refresh": 2}
 ON_DISK = "write", "write", "stub", "delete", "rename", "package", "raze"
 AHEAD = 0, 0, 0, -1e7, 60, 1e7  # seconds by which the time of a file that others write is ahead of the clock
-PAUSES = ([], [], [("Step",)], [("ask",), ("Step",)], *2 * [[("Settle",)]], *2 * [[("ask",), ("Settle",)]],
+PAUSES = ([], [], [("Step",)], [("ask",), ("Step",)], *2 * [[("Settle",)]], *2 * [[("wonder",), ("Settle",)]],
           *2 * [[("Settle",), ("ask",), ("trim",)]])
 
 
@@ -134,6 +134,12 @@ class Desk:
         self.workspace.Refresh()
         for question in self.questions():
             self.workspace.Resolve(*question)
+
+    def wonder(self):
+        """Asks in the edited files, in the middle of work."""
+        for path, text in self.unsaved.items():
+            for question in expressions(text):
+                self.workspace.Resolve(path, *question)
 
     def answer(self, questions):
         self.workspace.Refresh()

@@ -34,7 +34,7 @@ class _CCrossFileData final : public CDestroyable {
   Py_ssize_t _fActiveScopeTrimCount = 0;
   KeyIndex registered;
   KeyIndex marked;  // as needing a scan; always registered too
-  absl::flat_hash_set<py::Ref<CScope>> awaiting_callers;  // scanned while it wasn't known what an edited text passes them
+  absl::flat_hash_set<py::Ref<CScope>> awaiting_callers;  // scanned while it wasn't known what a changed text passes them
   absl::flat_hash_set<py::Ref<CScope>> told_anew;         // to be scanned, since callers pass them something else
   py::Ref<_CKeyedUsageDictByLocScope> _fInfoDictByScope;
   py::Ref<CScopeDependantCache> _fDependentScans;

@@ -78,7 +78,7 @@ void CInfoCacheImpl::_ScheduleArgRefreshScan(const CBlockFacts& added_info, Scan
   py::Ref<CDerivedRefinementPolicy> policy = _fDerivedRefinementMarkPolicy;
   // The policy counts until the def's own file changes. But each edit of another may pass it something new.
   const bool is_edited_elsewhere = IsEdited(key->scanned_scope->loc) && !IsEdited(key->for_scope->loc);
-  if (!policy || !(policy->AllowArgRefresh(refresh_key) || is_edited_elsewhere)) return CountMark("arg-refresh-denied");
+  if (!policy || !(is_edited_elsewhere || policy->AllowArgRefresh(refresh_key))) return CountMark("arg-refresh-denied");
   CountMark("arg-refresh-scheduled");
   _AddDepKeysToNeedsScan({refresh_key}, needs_scan);
 }
@@ -91,6 +91,7 @@ std::vector<py::Ref<CScope>> CInfoCacheImpl::GetStaleCallers(const py::Ref<CScop
   return callers;
 }
 
+// That counts only where their text has changed, also if it is saved by now: in a first scan it would cost too much.
 void CInfoCacheImpl::NoteWhetherCallersAreAwaited(const py::Ref<CScope>& def) {
   auto has_new_text = [&](const py::Ref<CScope>& caller) {
     PerFile per_file = _GetPerFile(caller->loc, false);

@@ -78,8 +78,9 @@ ScanItem CSweepPlanner::OrItsCaller(ScanItem item) {
 
 // False when there was no time for all.
 bool CSweepPlanner::DoInTime(const std::vector<ScanItem>& items, double end_time) {
-  for (const ScanItem& wanted : items)
-    for (ScanItem item; !item || item.scope() != wanted.scope();) {
+  for (const ScanItem& wanted : items) {
+    ScanItem item;
+    do {
       item = OrItsCaller(wanted);
       double now = GetNowTime();
       if (now >= end_time) return false;
@@ -92,7 +93,8 @@ bool CSweepPlanner::DoInTime(const std::vector<ScanItem>& items, double end_time
       else if (state != kFinishedScanning) return false;
       if (OutOfTime(end_time)) return false;
       BookCompletion(item, now);
-    }
+    } while (item.scope() != wanted.scope());
+  }
   return true;
 }
 
