@@ -133,7 +133,8 @@ def test_what_was_built_before_an_edit_that_does_not_compile_is_not_run(tmp_path
     assert (done.returncode, done.stdout) == (1, "release: error\n")
 
 
-BOUND_BY_RIGHTS = ["setpriv", "--bounding-set=-dac_override,-dac_read_search"] if os.geteuid() == 0 else []  # as root isn't
+RIGHTS = "-dac_override,-dac_read_search"  # which root has; some containers hand them on in the second way
+BOUND_BY_RIGHTS = ["setpriv", f"--bounding-set={RIGHTS}", f"--inh-caps={RIGHTS}"] if os.geteuid() == 0 else []
 
 
 def test_another_users_build_is_run_only_where_the_checkout_is_theirs_too(tmp_path):
