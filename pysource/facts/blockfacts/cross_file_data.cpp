@@ -8,8 +8,6 @@
 
 namespace {
 
-Location LocationOf(const py::Ref<CScope>& scope) { return scope ? scope->loc : Location(); }
-
 void AddToIndex(const KeyIndex::ByLoc& by_dict, const py::Ref<CScope>& scope, const FactsKey& key) {
   KeyIndex::ByScope by_scope = by_dict.Get(LocationOf(scope));
   if (!by_scope) by_dict.Set(LocationOf(scope), by_scope = LeaveToReferenceCount(KeyIndex::ByScope::New()));

@@ -10,6 +10,8 @@
 
 class CInfoCacheImpl;
 
+inline Location LocationOf(const py::Ref<CScope>& scope) { return scope ? scope->loc : Location(); }
+
 // A set of keys, each also filed under its for-scope and under its scanned scope. No inner container is ever empty.
 struct KeyIndex {
   using KeySet = py::SetOf<FactsKey>;
@@ -34,8 +36,9 @@ class _CCrossFileData final : public CDestroyable {
   Py_ssize_t _fActiveScopeTrimCount = 0;
   KeyIndex registered;
   KeyIndex marked;  // as needing a scan; always registered too
-  absl::flat_hash_set<py::Ref<CScope>> awaiting_callers;  // scanned while it wasn't known what a changed text passes them
-  absl::flat_hash_set<py::Ref<CScope>> told_anew;         // to be scanned, since callers pass them something else
+  absl::flat_hash_set<py::Ref<CScope>>
+      awaiting_callers;                            // scanned while it wasn't known what a changed text passes them
+  absl::flat_hash_set<py::Ref<CScope>> told_anew;  // to be scanned, since callers pass them something else
   py::Ref<_CKeyedUsageDictByLocScope> _fInfoDictByScope;
   py::Ref<CScopeDependantCache> _fDependentScans;
   py::Ref<_CKeyedUsageDictByLocScope> _fTrimmedTransientInfoDict;  // what trimming set aside: it exists nowhere else

@@ -77,7 +77,7 @@ void CInfoCacheImpl::_ScheduleArgRefreshScan(const CBlockFacts& added_info, Scan
   if (Index().NeedsScan(refresh_key)) return CountMark("arg-refresh-pending");
   py::Ref<CDerivedRefinementPolicy> policy = _fDerivedRefinementMarkPolicy;
   // The policy counts until the def's own file changes. But each edit of another may pass it something new.
-  const bool is_edited_elsewhere = IsEdited(key->scanned_scope->loc) && !IsEdited(key->for_scope->loc);
+  const bool is_edited_elsewhere = IsEdited(LocationOf(key->scanned_scope)) && !IsEdited(LocationOf(key->for_scope));
   if (!policy || !(is_edited_elsewhere || policy->AllowArgRefresh(refresh_key))) return CountMark("arg-refresh-denied");
   CountMark("arg-refresh-scheduled");
   _AddDepKeysToNeedsScan({refresh_key}, needs_scan);
@@ -87,7 +87,7 @@ std::vector<py::Ref<CScope>> CInfoCacheImpl::GetStaleCallers(const py::Ref<CScop
   std::vector<py::Ref<CScope>> callers;
   Scopes only{def};
   for (const FactsKey& key : Index().GetForLocNeedsScanInfoKeys(def->loc, &only))
-    if (!_IsPrimaryKey(key) && key->scanned_scope != def) callers.push_back(key->scanned_scope);
+    if (!_IsPrimaryKey(key) && key->scanned_scope && key->scanned_scope != def) callers.push_back(key->scanned_scope);
   return callers;
 }
 
@@ -102,12 +102,13 @@ void CInfoCacheImpl::NoteWhetherCallersAreAwaited(const py::Ref<CScope>& def) {
 }
 
 // A call whose record is as before may be news all the same: where the def was scanned without it, and where the caller
-// passes on what it is given itself, and that is something else now. The latter is followed from edited texts alone: in a
-// first scan it would cost more than it teaches.
+// passes on what it is given itself, and that is something else now. The latter is followed from edited texts alone: in
+// a first scan it would cost more than it teaches.
 void CInfoCacheImpl::TellAnew(const CBlockFacts& call, FactsChange change, bool is_news, ScanRequests& needs_scan) {
   const bool has_changed = change == kInfoChanged;
   if (is_news && !has_changed) _ScheduleArgRefreshScan(call, needs_scan);
-  if (is_news || (has_changed && IsEdited(call.key->scanned_scope->loc))) Index().told_anew.insert(call.key->for_scope);
+  if (is_news || (has_changed && IsEdited(LocationOf(call.key->scanned_scope))))
+    Index().told_anew.insert(call.key->for_scope);
 }
 
 void CInfoCacheImpl::_AddDepKeysToNeedsScan(const FactsKeys& dep_keys, ScanRequests& needs_scan) {

@@ -59,8 +59,8 @@ void CSweepPlanner::DoUrgentScans(double end_time, const ScopeList& asked_for, b
   }
 }
 
-// What a def is passed isn't known while its callers are to be scanned again. Scanned before them, it would forget what it
-// sets on its parameters. In the background nobody waits, and another order would change what large packages teach.
+// What a def is passed isn't known while its callers are to be scanned again. Scanned before them, it would forget what
+// it sets on its parameters. In the background nobody waits, and another order would change what large packages teach.
 ScanItem CSweepPlanner::OrItsCaller(ScanItem item) {
   const String scan_name = item.scan_name();
   if (scan_name != DerivedScanName() || item.priority() > kInteractivePriority) return item;
