@@ -139,6 +139,16 @@ def test_who_edits_a_def_or_its_call_keeps_what_that_sets_on_its_parameters(open
     assert w.Resolve(asked, files[asked].count("\n"), "me.points") == INT
 
 
+def test_what_a_def_sets_on_its_parameters_goes_once_the_call_leads_elsewhere(open_workspace, tmp_path):
+    w = open_workspace({"app/game.py": "def score(q):\n    q.points = 0\n",
+                        "app/main.py": "import game\nclass Player: pass\nme = Player()\ngame.score(me)\nme.points\n"})
+    assert w.Resolve("app/main.py", 5, "me.points") == INT
+    (tmp_path / "game.py").touch()
+    w.Refresh()
+    w.Settle()
+    assert w.Resolve("app/main.py", 5, "me.points") == []
+
+
 def test_what_a_caller_taught_goes_with_it_though_scans_ran_before_anybody_looked(open_workspace, tmp_path):
     w = open_workspace({"lib.py": CALLEE, "main.py": "import lib\nlib.f(1)\n"})
     (tmp_path / "main.py").unlink()

@@ -128,6 +128,8 @@ void CInfoCacheImpl::AddBlockFactsListForSingleScan(const py::Ref<CScope>& scann
   for (const FactsKey& key : old_keys) {
     if (key->scanned_scope == scanned_scope && key->scan_name == scan_name && described.Contains(key->for_scope))
       continue;
+    if (Facts lost = Index().LookupExistingSourceInfo(key); is_derived && lost && lost->IsArgOnlyRecord())
+      _ScheduleArgRefreshScan(*lost, needs_scan);  // what the def learned from this call goes, too
     if (Index().IsRegistered(key)) Index().RemoveInfoKey(key);
     Store().RemoveRecordForKey(*key);
     _AddToChangedDict(changes.info, key->for_scope);

@@ -36,9 +36,9 @@ class _CCrossFileData final : public CDestroyable {
   Py_ssize_t _fActiveScopeTrimCount = 0;
   KeyIndex registered;
   KeyIndex marked;  // as needing a scan; always registered too
-  absl::flat_hash_set<py::Ref<CScope>>
-      awaiting_callers;                            // scanned while it wasn't known what a changed text passes them
-  absl::flat_hash_set<py::Ref<CScope>> told_anew;  // to be scanned, since callers pass them something else
+  // Defs that were scanned while it wasn't known what a changed text passes them; and those to be scanned, since
+  // callers pass them something else.
+  absl::flat_hash_set<py::Ref<CScope>> awaiting_callers, told_anew;
   py::Ref<_CKeyedUsageDictByLocScope> _fInfoDictByScope;
   py::Ref<CScopeDependantCache> _fDependentScans;
   py::Ref<_CKeyedUsageDictByLocScope> _fTrimmedTransientInfoDict;  // what trimming set aside: it exists nowhere else
