@@ -4,6 +4,10 @@
 //     :df|0|(a, b)->int @c     a function with its signature and decorators
 //     os.path :L4              equals this expression; found in logical line 4
 //
+// The lines are those of the scope's own body, from 0: with comments, but without blank lines and the bodies of inner
+// scopes. What is set before the body, as parameters are, has -1. CScannerBodyStash::GetBody gives these lines, and
+// fFirstLine of one is its row in the file.
+//
 // A name has a list of them, joined by ";" and sorted. Separators and the marks inside records count only outside
 // brackets and string literals. Records are bytes objects where they are kept; they are read in place, as views.
 #pragma once
