@@ -134,13 +134,13 @@ class CSymbolIndex(CDestroyable):
                     continue
                 if text is None or CStoredSymbols(text, newer).fTaughtSince:
                     text = self._Pack(loc)
-                if text is not None:  # even the same as before: then nobody looks at the newer records again
+                if text is not None:  # even the same as before: then nobody looks at the newer facts again
                     packed[loc] = text
         if packed:
             mgr.fFactVault.SaveSymbols(packed)
 
     def _Pack(self, loc):
-        """What CStoredSymbols takes; None if a record can't be read, or is damaged: the cache has that scanned again."""
+        """What CStoredSymbols takes; None if facts can't be read, or are damaged: the cache has those scanned again."""
         mgr, vault, mtime = self._fMgr, self._fMgr.fFactVault, self._fMgr.fInfoCache.GetDiskMTime(loc)
         names, names_told = (set(vault.ReadScopeNames(loc, scan, mtime)[0]) for scan in (mgr.fPrimaryScanName, mgr.fDerivedScanName))
         classes = {name[:-1] for name in names if name.endswith(":")}
@@ -158,7 +158,7 @@ class CSymbolIndex(CDestroyable):
         return "\n".join(["".join(taught), owners, " ".join(name for names in names_of.values() for name in names)])
 
     def _ReadFacts(self, loc, mtime, scan, scope_names):
-        """Pairs of a scope and a record. The cache would keep these, and let go of others."""
+        """Pairs of a scope and its facts. The cache would keep these, and let go of others."""
         if not scope_names:
             return []
         vault, serializer = self._fMgr.fFactVault, self._fMgr.fInfoCache.fInfoSerializer

@@ -185,7 +185,7 @@ class CWorkspace:
         analysis = mgr.fCacheMgr.GetAnalysis(loc, False)
         changed = analysis.Follow(buffer)
         self._MoveEditedLine(analysis)
-        self._QueueEdited(loc, changed)  # the cache asks only for the scopes of which it had records
+        self._QueueEdited(loc, changed)  # the cache asks only for the scopes of which it had facts
 
     def _QueueEdited(self, loc, scope_names):
         """Ahead of a scan of the whole file, for which no question waits."""

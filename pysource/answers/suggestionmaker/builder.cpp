@@ -60,7 +60,7 @@ void CSuggestionMaker::NamesFirst(CInferContext& ctx, absl::FunctionRef<void()> 
     absl::Cleanup settled = [this, outer = std::exchange(postponed_, &postponed)] { postponed_ = outer; };
     settle_names();
   }
-  for (; wants_words && !postponed.records.empty(); postponed.records.pop_front()) FindWords(postponed.records.front());
+  for (; wants_words && !postponed.waiting.empty(); postponed.waiting.pop_front()) FindWords(postponed.waiting.front());
   for (const auto& [name, instance] : postponed.instances) SetAsInstance(name, instance);
 }
 
@@ -73,7 +73,7 @@ void CSuggestionMaker::AddNamesOf(const Answer& single, CInferContext& ctx) {
                           .attrib_resolution = _fForAttrib,
                           .leaf_only = _fLeafOnly,
                           .fallback_leaf_loc = {}});
-  ForEachView(scopes, ctx, [&](const RecordView& view) { SettleNames(view, *postponed_); });
+  ForEachView(scopes, ctx, [&](const FactsView& view) { SettleNames(view, *postponed_); });
 }
 
 py::Ref<CScope> CSuggestionMaker::ScopeWithNamesOf(const Answer& single_r) {

@@ -31,7 +31,7 @@ class DomainWords {
 
   void Add(Word word) { bits_ |= 1u << word; }
   void Add(std::string_view word);
-  void AddJoined(std::string_view words);  // as a record of facts keeps them
+  void AddJoined(std::string_view words);  // as facts keep them
   void AddFor(const Answers& resolved, CPlaceStash& places);
   py::TupleOf<String> Tuple() const;
 
@@ -39,5 +39,5 @@ class DomainWords {
   void AddForClass(std::string_view cls_name);
 
   uint32_t bits_ = 0;
-  std::vector<String> others_;  // records may carry words of their own
+  std::vector<String> others_;  // facts may carry words of their own
 };

@@ -50,13 +50,13 @@ py::Ref<CBlockFactsIter> GetScopeIter(Builder& builder, Answer single_r, CInferC
 
 void AddToCompletionNames(Builder& builder, PyObject* info_iter, CInferContext& ctx) {
   if (auto* scopes = py::NativeOrNull<CBlockFactsIter>(info_iter)) return builder._AddToCompletionNames(*scopes, ctx);
-  for (const py::Object& facts : py::Each(info_iter))  // only a walk of scopes knows how a record is seen
+  for (const py::Object& facts : py::Each(info_iter))  // only a walk of scopes knows how facts are seen
     if (!facts.IsNone()) py::RaiseType(nullptr, py::type<CBlockFactsIter>, info_iter);
 }
 
 void AddNamesFromInfoBytesDict(Builder& builder, CBlockFactsIter& scopes, Facts info, bool inst_names,
                                bool include_private, bool imported, CInferContext& ctx) {
-  RecordView view = builder.ViewOf(scopes, info, inst_names);
+  FactsView view = builder.ViewOf(scopes, info, inst_names);
   view.include_private = include_private;
   view.imported = imported;
   builder._AddNamesFromInfoBytesDict(scopes, view, ctx);
@@ -65,7 +65,7 @@ void AddNamesFromInfoBytesDict(Builder& builder, CBlockFactsIter& scopes, Facts 
 py::Object MaybeAddSingleName(Builder& builder, CBlockFactsIter& scopes, Facts info, py::NotNone<py::Str> name,
                               InfoBytes records, bool is_inst_attrib, CScope& non_instance_scope, bool imported,
                               bool from_base_cls, CInferContext& ctx) {
-  RecordView view = builder.ViewOf(scopes, info, is_inst_attrib);
+  FactsView view = builder.ViewOf(scopes, info, is_inst_attrib);
   String text = py::As<String>(name.value.get());
   view.scope = py::Ref<CScope>(&non_instance_scope);
   view.imported = imported;

@@ -1,4 +1,4 @@
-// Finds the names of one scope in its record: which it defines, which it reads, and which have records of each kind.
+// Finds the names of one scope in its facts: which it defines, which it reads, and which have records of each kind.
 // Nothing is resolved.
 #pragma once
 

@@ -1,4 +1,4 @@
-// Which names are offered: the first record that defines a name wins.
+// Which names are offered: the first scope that defines a name wins.
 #include "pysource/answers/suggestionmaker/offer_cache.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducecursors/deducecursors.hpp"
@@ -22,15 +22,15 @@ bool IsSameScope(CScope& a, CScope& b, CPlaceStash& places) {
 // ---- the scopes
 
 void CSuggestionMaker::ForEachView(CBlockFactsIter& scopes, CInferContext& ctx,
-                                   absl::FunctionRef<void(const RecordView&)> visit) const {
+                                   absl::FunctionRef<void(const FactsView&)> visit) const {
   py::Ref<CScope> insider = ScopeThatSeesPrivateNames(ctx);
   for (Facts facts : scopes) {
     if (!facts) continue;
-    RecordView own = ViewOf(scopes, facts, false);
+    FactsView own = ViewOf(scopes, facts, false);
     own.include_private = !_fVisibleFrom || own.scope == insider;
     visit(own);
     if (!own.of_instance || own.imported) continue;
-    RecordView of_instances = ViewOf(scopes, facts, true);
+    FactsView of_instances = ViewOf(scopes, facts, true);
     of_instances.include_private = own.include_private;
     visit(of_instances);
   }
@@ -44,15 +44,15 @@ py::Ref<CScope> CSuggestionMaker::ScopeThatSeesPrivateNames(CInferContext& ctx) 
   return scope->IsTopLevelModule() ? nullptr : scope;
 }
 
-RecordView CSuggestionMaker::ViewOf(const CBlockFactsIter& scopes, const Facts& facts, bool inst_names) const {
-  RecordView view = {.facts = facts,
-                     .scope = {},
-                     .inst_names = inst_names,
-                     .imported = IsImported(facts.For("key")),
-                     .include_names = scopes.fCurrIncludeNames,
-                     .include_type_params = scopes.fCurrIncludeTypeParams,
-                     .of_instance = scopes.fLeafIsInstance,
-                     .of_class = scopes.fLeafIsClass};
+FactsView CSuggestionMaker::ViewOf(const CBlockFactsIter& scopes, const Facts& facts, bool inst_names) const {
+  FactsView view = {.facts = facts,
+                    .scope = {},
+                    .inst_names = inst_names,
+                    .imported = IsImported(facts.For("key")),
+                    .include_names = scopes.fCurrIncludeNames,
+                    .include_type_params = scopes.fCurrIncludeTypeParams,
+                    .of_instance = scopes.fLeafIsInstance,
+                    .of_class = scopes.fLeafIsClass};
   CScope& own = view.OwnScope().For("IsInstance");
   view.scope = !inst_names && own.IsInstance() ? own.ClassForInstance() : view.OwnScope();
   view.from_base_cls = _fForAttrib && (view.of_instance || view.of_class) && !own.IsTopLevelModule() &&
@@ -60,20 +60,20 @@ RecordView CSuggestionMaker::ViewOf(const CBlockFactsIter& scopes, const Facts& 
   return view;
 }
 
-// ---- one record
+// ---- one scope
 
-CSuggestionMaker::RecordContext::RecordContext(const RecordView& view, CInferContext& asker) : SubContext(asker) {
+CSuggestionMaker::FactsContext::FactsContext(const FactsView& view, CInferContext& asker) : SubContext(asker) {
   (*this)->SetWholeExpr(view.OwnScope()->ExprIn(ModuleScopeName()), false);
 }
 
 // Only the usual request is remembered: one that wants more than words, or fewer names, does the work itself.
-py::Object CSuggestionMaker::CacheKey(const RecordView& view) const {
+py::Object CSuggestionMaker::CacheKey(const FactsView& view) const {
   bool wants_more = _fFullyScopedDict || _fResolvedDict || _fIncompleteDict;
   if (!wants_words || wants_more || _fOnlyTheseNames || _fInvocationKeywordArgsOnly) return {};
   return OfferKey(view, {_fForAttrib, _fIncludeUsed, _fRewriteScopesIfInstanceScope});
 }
 
-void CSuggestionMaker::SettleNames(const RecordView& view, Postponed& postponed) {
+void CSuggestionMaker::SettleNames(const FactsView& view, Postponed& postponed) {
   if (view.Names().empty()) return;
   py::Object key = CacheKey(view);
   Offer before = key ? FindOffer(Engine(), key, view, postponed.ctx) : Offer();
@@ -81,26 +81,26 @@ void CSuggestionMaker::SettleNames(const RecordView& view, Postponed& postponed)
     py::Check(PyDict_Merge(Dict().get(), before.words.get(), false));
     return;
   }
-  Waiting& record = postponed.records.emplace_back(view, postponed.ctx);
-  record.cache_key = key;
-  // Asked again, in the record's own context: the new offer must rest on all that the old one does.
-  if (before.words) record.known = FindOffer(Engine(), key, view, record.ctx).words;
+  Waiting& waiting = postponed.waiting.emplace_back(view, postponed.ctx);
+  waiting.cache_key = key;
+  // Asked again, in the scope's own context: the new offer must rest on all that the old one does.
+  if (before.words) waiting.known = FindOffer(Engine(), key, view, waiting.ctx).words;
 
   for (RecordsByName names = view.Names(); auto [name, records] : names) {
     if (!records || !MayOffer(view, name)) continue;
     bool is_first = !Dict().Contains(name);
     if (!is_first && !key) continue;  // an offer that is remembered must serve any request
-    if (py::TupleOf<String> words = record.known.Get(name)) {
+    if (py::TupleOf<String> words = waiting.known.Get(name)) {
       if (is_first) Dict().Set(name, words);
-    } else if (std::optional<OfferedName> offered = Examine(view, name, records, record.ctx)) {
+    } else if (std::optional<OfferedName> offered = Examine(view, name, records, waiting.ctx)) {
       if (is_first) Enter(view, *offered, {});
-      record.names.push_back(std::move(*offered));
-      record.is_first.push_back(is_first);
+      waiting.names.push_back(std::move(*offered));
+      waiting.is_first.push_back(is_first);
     }
   }
 }
 
-bool CSuggestionMaker::MayOffer(const RecordView& view, const String& name) const {
+bool CSuggestionMaker::MayOffer(const FactsView& view, const String& name) const {
   if (_fOnlyTheseNames && !_fOnlyTheseNames.Contains(name)) return false;
   if (name.empty() || name == "return" || name.view().find_first_of(".[") != std::string_view::npos) return false;
   return (view.include_private || !IsPrivateName(name)) && !view.facts->_IsNameFilteredOut(name);
@@ -108,14 +108,14 @@ bool CSuggestionMaker::MayOffer(const RecordView& view, const String& name) cons
 
 // ---- one name
 
-const CKindFilter& CSuggestionMaker::KindsOf(const RecordView& view) const {
+const CKindFilter& CSuggestionMaker::KindsOf(const FactsView& view) const {
   tIsDefinedFlags flags = {.include_used = _fIncludeUsed,
                            .include_names = view.include_names,
                            .include_type_params = view.include_type_params};
   return *_fIsDefinedSupport.For("_GetInfoFilter")._GetInfoFilter(flags, true);
 }
 
-std::optional<OfferedName> CSuggestionMaker::Examine(const RecordView& view, const String& name,
+std::optional<OfferedName> CSuggestionMaker::Examine(const FactsView& view, const String& name,
                                                      const InfoBytes& records, CInferContext& ctx) const {
   const Location& own_loc = view.OwnScope()->loc;
   Location source_loc, stub_loc;  // where it is first bound

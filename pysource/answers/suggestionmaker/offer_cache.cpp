@@ -28,11 +28,11 @@ py::Ref<CContextAwareCache> OffersOf(CDeduceCore& engine) {
 }
 
 // An entry is (words, is_whole, Source).
-py::Object Source(const RecordView& view) { return py::MakeTuple(view.Names(), view.facts->import_all_set); }
+py::Object Source(const FactsView& view) { return py::MakeTuple(view.Names(), view.facts->import_all_set); }
 
 }  // namespace
 
-py::Object OfferKey(const RecordView& view, std::initializer_list<bool> options) {
+py::Object OfferKey(const FactsView& view, std::initializer_list<bool> options) {
   int flags = 0;
   for (bool flag : options) flags = 2 * flags + flag;
   for (bool flag : {view.inst_names, view.include_private, view.imported, view.from_base_cls, view.include_names,
@@ -41,13 +41,13 @@ py::Object OfferKey(const RecordView& view, std::initializer_list<bool> options)
   return py::ToPython(std::tuple(view.OwnScope(), view.Names().size(), view.facts->import_all_set.size(), flags));
 }
 
-Offer FindOffer(CDeduceCore& engine, const py::Object& key, const RecordView& view, CInferContext& ctx) {
+Offer FindOffer(CDeduceCore& engine, const py::Object& key, const FactsView& view, CInferContext& ctx) {
   py::Object found = engine.destroyed() ? nullptr : OffersOf(engine)->FindCachedResult(key, &ctx);
   if (!found || !py::Equal(PyTuple_GET_ITEM(found.get(), 2), Source(view).get())) return {};
   return {py::As<Completions>(PyTuple_GET_ITEM(found.get(), 0)), py::As<bool>(PyTuple_GET_ITEM(found.get(), 1))};
 }
 
-void StoreOffer(CDeduceCore& engine, const py::Object& key, const RecordView& view, const Offer& offer,
+void StoreOffer(CDeduceCore& engine, const py::Object& key, const FactsView& view, const Offer& offer,
                 CInferContext& sub_ctx) {
   if (engine.destroyed()) return;
   // No name in an offer needs more time, so it is stored from a context that knows nothing of a lack of it.

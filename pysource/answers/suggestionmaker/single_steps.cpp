@@ -10,21 +10,21 @@ void CSuggestionMaker::AddNamesByName(const Answer& single, CInferContext& ctx) 
 }
 
 void CSuggestionMaker::_AddToCompletionNames(CBlockFactsIter& scopes, CInferContext& ctx) {
-  ForEachView(scopes, ctx, [&](const RecordView& view) {
-    RecordContext sub(view, ctx);
+  ForEachView(scopes, ctx, [&](const FactsView& view) {
+    FactsContext sub(view, ctx);
     py::Ask<"_AddNamesFromInfoBytesDict">(py::Object::Share(self()), &scopes, view.facts, view.inst_names,
                                           view.include_private, view.imported, &*sub);
   });
 }
 
-void CSuggestionMaker::_AddNamesFromInfoBytesDict(CBlockFactsIter& scopes, const RecordView& view, CInferContext& ctx) {
+void CSuggestionMaker::_AddNamesFromInfoBytesDict(CBlockFactsIter& scopes, const FactsView& view, CInferContext& ctx) {
   for (RecordsByName names = view.Names(); auto [name, records] : names)
     if (records && !Dict().Contains(name) && MayOffer(view, name))
       py::Ask<"_MaybeAddSingleName">(py::Object::Share(self()), &scopes, view.facts, name, records, view.inst_names,
                                      view.scope, view.imported, view.from_base_cls, &ctx);
 }
 
-bool CSuggestionMaker::_MaybeAddSingleName(const RecordView& view, const String& name, const InfoBytes& records,
+bool CSuggestionMaker::_MaybeAddSingleName(const FactsView& view, const String& name, const InfoBytes& records,
                                            CInferContext& ctx) {
   std::optional<OfferedName> offered = Examine(view, name, records, ctx);
   if (offered) Enter(view, *offered, MeaningOf(view, *offered, ctx));

@@ -1,7 +1,7 @@
 // The completions builder: from answers of the engine to the names that can be typed, each with its domain words.
 //
 // Names are cheap and words are not: every import, assignment and property must be resolved for its words. So a request
-// first walks all scopes and settles the names, and then finds words while its time lasts. What a record offers is
+// first walks all scopes and settles the names, and then finds words while its time lasts. What a scope offers is
 // remembered until something changes that it rests on, so the builtins and the members of str are worked out once, and
 // a request that runs out of time leaves the next one less to do.
 #pragma once
@@ -19,8 +19,8 @@ class CBlockFactsIter;
 
 using Completions = py::DictOf<String, py::TupleOf<String>>;  // name -> domain words
 
-// How the names of one record come into view. Each flag must be part of OfferKey.
-struct RecordView {
+// How the names of one scope come into view. Each flag must be part of OfferKey.
+struct FactsView {
   Facts facts;
   py::Ref<CScope> scope;    // in which its entries are read
   bool inst_names = false;  // those set on instances, in place of its own
@@ -44,7 +44,7 @@ struct OfferedName {
   tIsDefinedLoopData seen;
 };
 
-// What a record offers, as far as the words have been found.
+// What a scope offers, as far as the words have been found.
 struct Offer {
   Completions words;  // absent when nothing is known
   bool is_whole = false;
@@ -96,9 +96,9 @@ class CSuggestionMaker : public CompletionsTarget {
   // ---- the walk one name at a time, each with its words at once and nothing remembered (single_steps.cpp). The steps
   // call each other by name, so this is the way that a Python subclass goes.
   void _AddToCompletionNames(CBlockFactsIter& scopes, CInferContext& ctx);
-  void _AddNamesFromInfoBytesDict(CBlockFactsIter& scopes, const RecordView& view, CInferContext& ctx);
-  bool _MaybeAddSingleName(const RecordView& view, const String& name, const InfoBytes& records, CInferContext& ctx);
-  RecordView ViewOf(const CBlockFactsIter& scopes, const Facts& facts, bool inst_names) const;
+  void _AddNamesFromInfoBytesDict(CBlockFactsIter& scopes, const FactsView& view, CInferContext& ctx);
+  bool _MaybeAddSingleName(const FactsView& view, const String& name, const InfoBytes& records, CInferContext& ctx);
+  FactsView ViewOf(const CBlockFactsIter& scopes, const Facts& facts, bool inst_names) const;
 
   template <class T>
   struct FromPython;  // overrides.hpp
@@ -118,24 +118,24 @@ class CSuggestionMaker : public CompletionsTarget {
   const Completions& Dict() const;
 
  private:
-  // The context in which one record is read. It gathers what the record's names and words rest on.
-  struct RecordContext : SubContext {
-    RecordContext(const RecordView& view, CInferContext& asker);
+  // The context in which one scope's facts are read. It gathers what their names and words rest on.
+  struct FactsContext : SubContext {
+    FactsContext(const FactsView& view, CInferContext& asker);
   };
-  // The names of one record that wait for their words.
+  // The names of one scope that wait for their words.
   struct Waiting {
-    Waiting(const RecordView& view, CInferContext& asker) : view(view), ctx(view, asker) {}
-    RecordView view;
-    RecordContext ctx;
+    Waiting(const FactsView& view, CInferContext& asker) : view(view), ctx(view, asker) {}
+    FactsView view;
+    FactsContext ctx;
     std::vector<OfferedName> names;
-    std::vector<bool> is_first;  // no earlier record offers the name
-    py::Object cache_key;        // empty when the record's offer isn't to be remembered
+    std::vector<bool> is_first;  // no earlier scope offers the name
+    py::Object cache_key;        // empty when the offer isn't to be remembered
     Completions known;           // the names that an earlier request got through
   };
   // What is put off until all names of a request are settled, those of its special cases too.
   struct Postponed {
     CInferContext& ctx;
-    std::deque<Waiting> records = {};
+    std::deque<Waiting> waiting = {};
     std::vector<std::pair<String, Answer>> instances = {};
   };
   struct Meaning {
@@ -152,20 +152,20 @@ class CSuggestionMaker : public CompletionsTarget {
   void AddNamesByName(const Answer& single, CInferContext& ctx);
 
   // names.cpp
-  void ForEachView(CBlockFactsIter& scopes, CInferContext& ctx, absl::FunctionRef<void(const RecordView&)> visit) const;
-  void SettleNames(const RecordView& view, Postponed& postponed);
+  void ForEachView(CBlockFactsIter& scopes, CInferContext& ctx, absl::FunctionRef<void(const FactsView&)> visit) const;
+  void SettleNames(const FactsView& view, Postponed& postponed);
   py::Ref<CScope> ScopeThatSeesPrivateNames(CInferContext& ctx) const;
-  bool MayOffer(const RecordView& view, const String& name) const;
-  py::Object CacheKey(const RecordView& view) const;
-  const CKindFilter& KindsOf(const RecordView& view) const;
-  std::optional<OfferedName> Examine(const RecordView& view, const String& name, const InfoBytes& records,
+  bool MayOffer(const FactsView& view, const String& name) const;
+  py::Object CacheKey(const FactsView& view) const;
+  const CKindFilter& KindsOf(const FactsView& view) const;
+  std::optional<OfferedName> Examine(const FactsView& view, const String& name, const InfoBytes& records,
                                      CInferContext& ctx) const;
 
   // words.cpp
-  void FindWords(Waiting& record);
-  Meaning MeaningOf(const RecordView& view, const OfferedName& offered, CInferContext& ctx);
-  Term DefinitionOf(const RecordView& view, const OfferedName& offered) const;
-  void Enter(const RecordView& view, const OfferedName& offered, const Meaning& meaning);
+  void FindWords(Waiting& waiting);
+  Meaning MeaningOf(const FactsView& view, const OfferedName& offered, CInferContext& ctx);
+  Term DefinitionOf(const FactsView& view, const OfferedName& offered) const;
+  void Enter(const FactsView& view, const OfferedName& offered, const Meaning& meaning);
 
   Postponed* postponed_ = nullptr;  // while names are being settled
 };

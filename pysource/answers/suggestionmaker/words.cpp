@@ -36,30 +36,30 @@ Declared ReadRecords(CInfoBytesIter& entries, bool of_instance, CDeduceCore& eng
 }
 
 // A name that had a good share of a question's time to itself, and nothing to wait for, would get no further next
-// time. It keeps the words that it has, or it would hold up every request that comes by its record.
+// time. It keeps the words that it has, or it would hold up every request that comes by its scope.
 bool WasInVain(const CInferContext& ctx, double start) {
   return !ctx.HasWaited() && GetNowTime() - start >= 0.5 * kMaxInferenceTime;
 }
 
 }  // namespace
 
-void CSuggestionMaker::FindWords(Waiting& record) {
-  Offer offer = {record.cache_key ? record.known.Copy() : nullptr};
-  for (size_t i = 0; i < record.names.size(); ++i) {
-    const OfferedName& offered = record.names[i];
+void CSuggestionMaker::FindWords(Waiting& waiting) {
+  Offer offer = {waiting.cache_key ? waiting.known.Copy() : nullptr};
+  for (size_t i = 0; i < waiting.names.size(); ++i) {
+    const OfferedName& offered = waiting.names[i];
     double start = GetNowTime();
-    Meaning meaning = MeaningOf(record.view, offered, record.ctx);
-    if (record.is_first[i]) Enter(record.view, offered, meaning);
-    if (offer.words && (!record.ctx->abandoned || WasInVain(record.ctx, start)))
+    Meaning meaning = MeaningOf(waiting.view, offered, waiting.ctx);
+    if (waiting.is_first[i]) Enter(waiting.view, offered, meaning);
+    if (offer.words && (!waiting.ctx->abandoned || WasInVain(waiting.ctx, start)))
       offer.words.Set(offered.name, meaning.words.Tuple());
   }
-  if (!offer.words || record.ctx->NeedsScans()) return;  // whatever reason a context gives, a scan may be missing too
-  offer.is_whole = !record.ctx->abandoned;
-  if (offer.is_whole || offer.words.size() > record.known.size())
-    StoreOffer(Engine(), record.cache_key, record.view, offer, record.ctx);
+  if (!offer.words || waiting.ctx->NeedsScans()) return;  // whatever reason a context gives, a scan may be missing too
+  offer.is_whole = !waiting.ctx->abandoned;
+  if (offer.is_whole || offer.words.size() > waiting.known.size())
+    StoreOffer(Engine(), waiting.cache_key, waiting.view, offer, waiting.ctx);
 }
 
-CSuggestionMaker::Meaning CSuggestionMaker::MeaningOf(const RecordView& view, const OfferedName& offered,
+CSuggestionMaker::Meaning CSuggestionMaker::MeaningOf(const FactsView& view, const OfferedName& offered,
                                                       CInferContext& ctx) {
   CInfoBytesIter entries(offered.records, *view.scope, Engine(), ctx, &KindsOf(view));
   Declared declared = ReadRecords(entries, view.of_instance, Engine(), ctx);
@@ -85,14 +85,14 @@ CSuggestionMaker::Meaning CSuggestionMaker::MeaningOf(const RecordView& view, co
   return meaning;
 }
 
-Term CSuggestionMaker::DefinitionOf(const RecordView& view, const OfferedName& offered) const {
+Term CSuggestionMaker::DefinitionOf(const FactsView& view, const OfferedName& offered) const {
   const py::Ref<CScope>& scope = view.OwnScope();
   bool stays = _fRewriteScopesIfInstanceScope && scope->IsInstance();
   return (stays ? scope : scope->ReplaceLoc(offered.defined_in))->ExprIn(offered.name);
 }
 
 // A definition and a set of answers are made only for somebody who looks at them.
-void CSuggestionMaker::Enter(const RecordView& view, const OfferedName& offered, const Meaning& meaning) {
+void CSuggestionMaker::Enter(const FactsView& view, const OfferedName& offered, const Meaning& meaning) {
   Term definition = _fFullyScopedDict || GoesByName() ? DefinitionOf(view, offered) : nullptr;
   py::SetOf<Answer> resolved =
       meaning.resolved && (_fResolvedDict || GoesByName()) ? py::SetOf<Answer>::Of(*meaning.resolved) : nullptr;

@@ -1,4 +1,4 @@
-// The record of a scope: what it is, its names, how it compares.
+// The facts of a scope: what it is, its names, how they compare.
 #include "pysource/facts/blockfacts/block_facts.hpp"
 
 #include "pysource/facts/blockfacts/ide_calls.hpp"
@@ -72,7 +72,7 @@ FactsChange CBlockFacts::IsEquivalent(const CBlockFacts* other) const {
   for (auto names : {&CBlockFacts::type_equivs, &CBlockFacts::inst_type_equivs, &CBlockFacts::_domains,
                      &CBlockFacts::_inst_domains}) {
     RecordsByName mine = this->*names, theirs = other->*names;
-    // A scan makes an empty dict where a record that was read back has none.
+    // A scan makes an empty dict where facts that were read back have none.
     if (names == &CBlockFacts::inst_type_equivs && mine.empty() && theirs.empty()) continue;
     if (!py::Equal(mine.OrNone(), theirs.OrNone())) return kInfoChanged;
   }

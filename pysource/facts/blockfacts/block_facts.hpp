@@ -15,7 +15,7 @@ inline constexpr double kFileModifiedInMemoryMtime = -1.0;
 inline constexpr double kFileDoesNotExistMtime = 0.0;
 inline constexpr double kFileWaitingForInspectMtime = 1.0;
 
-// How a record differs from the one whose place it takes.
+// How facts differ from those whose place they take.
 enum FactsChange { kNoChange, kInfoChanged, kIncompleteChanged };
 
 // A scan that has to run. Python sees a pair.
@@ -69,7 +69,7 @@ bool SortsBefore(const FactsKey& a, const FactsKey& b);
 
 FactsKey BlockFactsKey(py::Ref<CScope> for_scope, const String& scan_name, py::Ref<CScope> scanned_scope);
 
-// ---- records
+// ---- facts
 
 class CBlockFacts;
 using Facts = py::Ref<CBlockFacts>;
@@ -97,7 +97,7 @@ class CBlockFacts final : public py::Instance {
   std::optional<ImportSet> resolved_imports;
   bool depends_transient = false;  // on text that no file holds
 
-  // Of merged records, copies and views.
+  // Of merged facts, copies and views.
   py::SetOf<FactsKey> merged_keys;  // frozen; empty unless something was merged in
   ScopeName specialized_scope_name;
   bool from_import_star = false;
@@ -134,7 +134,7 @@ class CBlockFacts final : public py::Instance {
   FactsChange IsEquivalent(const CBlockFacts* other) const;
   bool IsArgOnlyRecord() const;  // holds nothing but what callers passed
 
-  // The same facts as another record, without what they rest on. That costs next to nothing: the dictionaries are
+  // The same facts as another object, without what they rest on. That costs next to nothing: the dictionaries are
   // shared until the copy is changed through one of the operations here.
   Facts Copy(bool inst_only = false, bool keep_key = true) const;
   Facts SpecializedCopy(ScopeName specialized_scope_name) const;
@@ -156,11 +156,11 @@ class CBlockFacts final : public py::Instance {
   static std::vector<String> DomainWords(const RecordsByName& domains, const String& symbol);
 };
 
-// Merges the others whole into the primary record, and of the last ones the instance names. Absent ones are skipped.
+// Merges the others whole into the primary facts, and of the last ones the instance names. Absent ones are skipped.
 void MergeBlockFactsSeq(CBlockFacts& primary_info, std::span<const Facts> other_info_seq,
                         std::span<const Facts> inst_info_seq);
 
-// The modules in a package's folders as a record in which each is imported. A pair is the package's `__init__` that
+// The modules in a package's folders as facts in which each is imported. A pair is the package's `__init__` that
 // offers the module, and its name.
 Facts CreateImplicitImportsInfo(const Location& mod_loc, const std::vector<std::pair<Location, String>>& pair_list);
 

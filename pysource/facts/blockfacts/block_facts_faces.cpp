@@ -1,4 +1,4 @@
-// Records and their keys as Python sees them.
+// Facts and their keys as Python sees them.
 #include "pysource/facts/blockfacts/faces.hpp"
 #include "pysource/facts/factspacking/factspacking.hpp"
 #include "pysource/text/textkit/textkit.hpp"
@@ -50,7 +50,7 @@ static void RegisterKey(py::Module& m) {
       .Done();
 }
 
-// ---- records
+// ---- facts
 
 template <>
 struct py::Convert<GrowingSet<py::Ref<CScope>>> {
@@ -132,7 +132,7 @@ struct BlockFactsFaces {
     return facts._IsNameFilteredOut(text);
   }
 
-  // The other may be anything that has a record's attributes.
+  // The other may be anything that has the attributes of facts.
   static FactsChange IsEquivalent(T& facts, const py::Object& other) {
     if (other.IsNone() || py::NativeOrNull<T>(other.get())) return facts.IsEquivalent(py::As<T*>(other));
     auto differs_in = [&](const char* field) {

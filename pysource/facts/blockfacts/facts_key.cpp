@@ -1,4 +1,4 @@
-// Keys of records, and the requests for scans that make them anew.
+// Keys of facts, and the requests for scans that make them anew.
 #include "pysource/facts/blockfacts/block_facts.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 

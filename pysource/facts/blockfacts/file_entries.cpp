@@ -94,7 +94,7 @@ void CInfoCacheImpl::_CB_ExternalDatabaseChanged(const Locations& changed_locs) 
 
 // ---- going
 
-// The entry is also the watch on the file, which the records that were scanned in it or rest on it need.
+// The entry is also the watch on the file, which the facts that were scanned in it or rest on it need.
 void CInfoCacheImpl::MaybeDiscardPerFile(const Location& loc) {
   PerFile per_file = _GetPerFile(loc, false);
   if (!per_file || per_file->clear_db || Store()._fPendingDbDeletesByLoc.Contains(loc) ||

@@ -100,7 +100,7 @@ void CInfoCacheImpl::PurgeDeadProjectData() {
   for (const auto* locs : {&dead_project_locs_, &locs_with_dead_project_data_}) py::Check(PySet_Clear(locs->OrNone()));
 }
 
-// ---- after records were added
+// ---- after facts were added
 
 void CInfoCacheImpl::_ScheduleIdle() {
   if (idle_callback_tag_) return;

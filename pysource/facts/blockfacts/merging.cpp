@@ -1,4 +1,4 @@
-// Copies of records, and several records made into one.
+// Copies of facts, and those of several scans or scopes made into one.
 #include <string>
 
 #include "binding/by_name.hpp"

@@ -3,7 +3,7 @@
 
 #include "pysource/facts/blockfacts/block_facts.hpp"
 
-// Whether two records of one scope differ at most in where its lines stand and in what it reads.
+// Whether two versions of a scope's facts differ at most in where its lines stand and in what it reads.
 bool SayTheSame(const CBlockFacts& before, const CBlockFacts& after);
 
 // Whether those who have read the first needn't read the second. It may also differ in what is called, and in names

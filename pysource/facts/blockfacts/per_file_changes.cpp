@@ -1,4 +1,4 @@
-// What becomes of a file's records when it is edited, changes on disk, or is written by another process.
+// What becomes of a file's facts when it is edited, changes on disk, or is written by another process.
 #include "pysource/facts/blockfacts/cross_file_data.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
@@ -20,11 +20,11 @@ void _CPerFileEntry::UpdateDiskMtime(double new_mtime, FactsKeys& changed_key_se
   // One that was closed with its edits may be edited again before anything has read its saved text.
   const double mtime_before =
       std::exchange(mtime_before_edits, is_first_edit ? std::max(old_mtime, mtime_before_edits) : 0);
-  if (is_first_edit) return MoveRecordsIntoMemory(old_mtime);
+  if (is_first_edit) return MoveFactsIntoMemory(old_mtime);
   bool is_latest = new_mtime >= same_since;  // unless the file's time was ahead of the clock
   if (old_mtime == kFileModifiedInMemoryMtime && IsWritable() && LooksTheSame() && is_latest) {
     same_until = std::max(same_until, new_mtime);
-    MoveRecordsOutOfMemory();
+    MoveFactsOutOfMemory();
   } else {
     // A file that was closed with its edits has only seemed to be missing, and the database has this version of it.
     const bool may_be_stored = old_mtime == kFileDoesNotExistMtime && !clear_db;
@@ -46,7 +46,7 @@ void _CPerFileEntry::NoteDifference() {
 }
 
 // An edit leaves most facts as they are. They become transient; the database keeps those of the text on disk.
-void _CPerFileEntry::MoveRecordsIntoMemory(double old_mtime) {
+void _CPerFileEntry::MoveFactsIntoMemory(double old_mtime) {
   SerializedRecords records = Store().GetRecordsForLoc(loc);
   if (!records.empty())  // the database has the table under the old time only
     Store().PerFileTokensForKey(records.front()->key.For("for_scope"), old_mtime);
@@ -72,7 +72,7 @@ void _CPerFileEntry::MoveRecordsIntoMemory(double old_mtime) {
 }
 
 // The text that they tell of has been saved. What rests on other unsaved texts stays transient.
-void _CPerFileEntry::MoveRecordsOutOfMemory() {
+void _CPerFileEntry::MoveFactsOutOfMemory() {
   for (const FactsKey& key : Index().GetInfoKeysByForLoc(loc)) {
     Facts info = Index().LookupExistingSourceInfo(key);
     if (!info || Index().NeedsScan(key)) continue;
@@ -120,7 +120,7 @@ void _CPerFileEntry::ClearAllInfo() {
 // ---- another process has written the file
 
 // Those that await their write and the transient ones. Their scans count as done, so nothing would make them again.
-std::vector<Facts> _CPerFileEntry::RecordsOnlyHere(FactsKeys& stale) {
+std::vector<Facts> _CPerFileEntry::FactsOnlyHere(FactsKeys& stale) {
   OrderedMap<FactsKey, Facts> found;
   auto pending = Store()._fToWriteByLoc.Get(loc).Copy();
   for (auto [key, record] : pending) {
@@ -139,7 +139,7 @@ std::vector<Facts> _CPerFileEntry::RecordsOnlyHere(FactsKeys& stale) {
 
 void _CPerFileEntry::NoteDatabaseChanged() {
   FactsKeys stale;
-  std::vector<Facts> only_here = RecordsOnlyHere(stale);  // while the table that they were written with is there
+  std::vector<Facts> only_here = FactsOnlyHere(stale);  // while the table that they were written with is there
   Store().InvalidatePerFileTokensForLoc(loc);
   fDatabaseChanged = true;
   ClearAllInfo();

@@ -55,7 +55,7 @@ void _CPerFileEntry::CondemnStoredData() {
 FactsChange _CPerFileEntry::StoreBlockFacts(CBlockFacts& info) {
   FactsKey key = info.key;
   bool is_transient = info.IsTransient();
-  // Else a mark would go on hiding the fresh record, or one that trimming has set aside would come back in its place.
+  // Else a mark would go on hiding the fresh facts, or those that trimming has set aside would come back instead.
   bool is_held = Index().GetInfoDictForScope(key.For("for_scope").for_scope) || is_transient ||
                  Index().NeedsScan(key) || Index().LookupExistingSourceInfo(key);
   FactsChange change = is_held ? HoldInMemory(info) : kNoChange;
@@ -82,7 +82,7 @@ FactsChange _CPerFileEntry::HoldInMemory(CBlockFacts& info) {
 
 FactsChange _CPerFileEntry::StoreSerialized(CBlockFacts& info) {
   // A scan that ends late may tell of an earlier version of the file. The table of that one counts as written, so the
-  // present one would be stored without any. While the file is edited, only the record knows which is stored.
+  // present one would be stored without any. While the file is edited, only the facts know which is stored.
   const double stored_mtime = IsWritable() ? disk_mtime : *info.DiskMtime();
   py::Ref<CPerFileTokens> tokens = Store().PerFileTokensForKey(*FactsKey(info.key), stored_mtime);
   // Bytes that it has kept from an earlier time may be those of another table.

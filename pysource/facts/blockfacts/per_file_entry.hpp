@@ -1,5 +1,5 @@
-// What the cache knows of one file: which version of it the records describe, and what the database has of it. Every
-// fresh record about the file enters here, and every stored one comes back through here.
+// What the cache knows of one file: which version of it the facts describe, and what the database has of it. All fresh
+// facts about the file enter here, and all stored ones come back through here.
 #pragma once
 
 #include "pysource/facts/blockfacts/serialized_record.hpp"
@@ -17,7 +17,7 @@ class _CPerFileEntry final : public py::Instance {
   double disk_mtime = 0;
   double mtime_before_edits = 0;            // of the saved text that edits hide; 0: none
   double same_since = 1, same_until = 0;    // to other files the text looks as it did between these times, if any
-  py::SetOf<ScopeName> all_db_scope_names;  // that have a primary record in the database; frozen while there are none
+  py::SetOf<ScopeName> all_db_scope_names;  // that have primary facts in the database; frozen while there are none
   py::Own<py::Tuple> fProjectLocs;          // whose data in the database covers the file
   bool clear_db = false;                    // the next write first deletes all that is stored
   bool fDatabaseChanged = false;            // by another process, since the names were read
@@ -43,12 +43,12 @@ class _CPerFileEntry final : public py::Instance {
   void NoteSame(double since, double until) { same_since = since, same_until = until; }
   void CondemnStoredData();  // nothing that the database has counts any more, and the next write deletes it
 
-  // ---- records. Storing tells what has changed, and clears the key's needs-scan mark.
+  // ---- facts. Storing tells what has changed, and clears the key's needs-scan mark.
 
   FactsChange StoreBlockFacts(CBlockFacts& info);
   DepMtimes _BuildDepMtimes(const ScopeSet& scopes_seen) const;
-  // Whether a record still holds that rests on these. Of the file whose scan made it any change counts, of the others
-  // what they show; without a scanned_loc any change of any file.
+  // Whether facts still hold that rest on these. Of the file whose scan made them any change counts, of the others what
+  // they show; without a scanned_loc any change of any file.
   bool _CheckDepends(const DepMtimes& dep_mtimes, const py::SetOf<ResolvedImport>& resolved_imports,
                      const Location& scanned_loc = {}) const;
   bool StillHolds(_CSerializedRecord& record) const;
@@ -76,8 +76,8 @@ class _CPerFileEntry final : public py::Instance {
   _CSerializedRecordStore& Store() const;
   FactsChange HoldInMemory(CBlockFacts& info);
   FactsChange StoreSerialized(CBlockFacts& info);
-  void MoveRecordsIntoMemory(double old_mtime);
-  void MoveRecordsOutOfMemory();
+  void MoveFactsIntoMemory(double old_mtime);
+  void MoveFactsOutOfMemory();
   void InvalidateAll(OrderedSet<py::Ref<CBlockFactsKey>>& changed_key_set);
-  std::vector<py::Ref<CBlockFacts>> RecordsOnlyHere(OrderedSet<py::Ref<CBlockFactsKey>>& stale);
+  std::vector<py::Ref<CBlockFacts>> FactsOnlyHere(OrderedSet<py::Ref<CBlockFactsKey>>& stale);
 };

@@ -1,4 +1,4 @@
-// A record of facts in the compact form in which it is kept while nobody reads it, and in which the database has it.
+// Facts in the compact form in which they are kept while nobody reads them, and in which the database has them.
 #pragma once
 
 #include "pysource/facts/blockfacts/block_facts.hpp"

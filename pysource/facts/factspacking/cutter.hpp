@@ -1,4 +1,4 @@
-// Cuts the texts of a record into tokens, and writes the references to them. A token is
+// Cuts the texts of facts into tokens, and writes the references to them. A token is
 //   - one of the separators " (),.;[]",
 //   - a colon with the byte behind it, whatever that is,
 //   - an index such as "|12|", or a bar that begins none,

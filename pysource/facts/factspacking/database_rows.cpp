@@ -1,4 +1,4 @@
-// Between the three forms of a record: its facts, its serialized form, and its row of the database.
+// Between facts, their serialized record, and its row of the database.
 #include "pysource/facts/factspacking/serializer.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
 

@@ -1,4 +1,4 @@
-// The bytes of what a record rests on: a token table, then the files with their times and scopes, then the imports.
+// The bytes of what facts rest on: a token table, then the files with their times and scopes, then the imports.
 #include <map>
 
 #include "binding/by_name.hpp"

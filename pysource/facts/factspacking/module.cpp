@@ -16,7 +16,7 @@ py::Object Attribute(const py::Object& o) {
   return py::GetAttr(o.OrNone(), py::Name<name>());
 }
 
-// ---- records and token tables
+// ---- facts and token tables
 
 void WriteInt(Serializer& serializer, PyObject* value) {
   if (py::gAssertions) py::Assert(py::Check(PyObject_RichCompareBool(value, py::ToPython(0).get(), Py_GE)));

@@ -1,4 +1,4 @@
-// The bytes of a record: its own text, four dictionaries, and whether its scope is missing. And those of a token table.
+// The bytes of facts: the scope's own record, four dictionaries, and whether it is missing. And those of a token table.
 #include <absl/container/fixed_array.h>
 
 #include "pysource/facts/factspacking/serializer.hpp"

@@ -1,4 +1,4 @@
-// The one object through which records pass between the cache and the database.
+// The one object through which facts pass between the cache and the database.
 #pragma once
 
 #include <optional>
@@ -8,7 +8,7 @@
 #include "pysource/facts/factspacking/cutter.hpp"
 #include "pysource/text/octetstream/octetstream.hpp"
 
-// A record on its way to the database or back, a tuple of eleven: for-scope location and name, scan name, scanned
+// Facts on their way to the database or back, a tuple of eleven: for-scope location and name, scan name, scanned
 // location and name, (scopes seen, their files' times), class records, import records, the encoded record, -1, resolved
 // imports.
 using DatabaseTuple = py::Object;
@@ -45,7 +45,7 @@ class CBlockFactsSerializer final : public py::Instance {
 
   CBlockFactsSerializer();  // py::New<CBlockFactsSerializer>() is ready for use
 
-  // ---- records and token tables (record_bytes.cpp)
+  // ---- facts and token tables (record_bytes.cpp)
 
   InfoBytes WriteBlockFacts(CBlockFacts& info, CPerFileTokens& per_file_tokens);
   // Empty when the bytes are damaged.

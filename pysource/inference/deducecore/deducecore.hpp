@@ -3,7 +3,7 @@
 // Every question runs in a context (deduceframe.hpp), which bounds its time and depth and collects what the answer
 // rests on. What can't be found out is no error: there are fewer answers, and the context tells why.
 //
-// Any call may scan, and so replace records and drop cached results: own what you are reading.
+// Any call may scan, and so replace facts and drop cached results: own what you are reading.
 #pragma once
 
 #include <span>

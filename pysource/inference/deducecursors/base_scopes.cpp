@@ -24,7 +24,7 @@ void CBlockFactsIter::_AddNonInstanceScopeBasesToExtraList(bool is_def) {
   if (Leaf().IsTopLevelModule()) return add_instance_of(String::Constant<"ModuleType">());
   if (is_def) return add_instance_of(String::Constant<"FunctionType">());
 
-  // What its class methods set on a class stands in the record of its instances. Python is shown the language's scopes.
+  // What its class methods set on a class stands in the facts of its instances. Python is shown the language's scopes.
   if (!IsHeldByPython()) _AddInstanceScopesToExtraList(*Leaf().InstanceForClass(), {});
   if (Engine().Places().GetPythonMajorVersion() < 3) add_instance_of(String::Constant<"ClassType">());
   if (Location builtins = Engine().Places().GetBuiltinLoc())

@@ -26,8 +26,8 @@ bool ChangesLines(PyObject* delta) {
          py::Length(py::GetAttr(delta, py::Name<"removed">()).get());
 }
 
-// An edit hides the records of a class that it takes away, but not that of its instances, which has no lines. This scan
-// stands in for the one of the class, which would have come back to it.
+// An edit hides the facts of a class that it takes away, but not those of its instances, which have no lines. This scan
+// stands in for the one of the class, which would have come back to them.
 void DropInstancesOfFormerClasses(const _CPerFileInfo& file, const Location& loc, const py::SetOf<ScopeName>& present) {
   if (py::As<std::optional<double>>(file.fMatchedDiskMTime) != kFileModifiedInMemoryMtime) return;
   const py::Ref<CInfoCache> cache = file.fInfoCache;

@@ -1,5 +1,5 @@
 // The primary scan of a whole file, in one pass over its lines. Each scope is scanned and saved as soon as its body has
-// ended, so a class comes after its methods, and its instances are made from their records. The scan is abandoned when
+// ended, so a class comes after its methods, and its instances are made from their facts. The scan is abandoned when
 // the text changes under it.
 #pragma once
 
@@ -12,7 +12,7 @@ class _CScopeStackItem;
 
 class CWholeFilePrimaryScanner : public _CScannerBase {
  public:
-  py::SetOf<ScopeName> _fAllScopeNames;  // of the records saved so far
+  py::SetOf<ScopeName> _fAllScopeNames;  // of the facts saved so far
 
   PY_COLLECTED(_CScannerBase, _fAllScopeNames, per_file_info_, logical_cache_, analysis_, body_finder_)
 

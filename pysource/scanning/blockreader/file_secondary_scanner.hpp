@@ -19,7 +19,7 @@ class CWholeFileSecondaryScanner : public _CScannerBase {
   void _destroy_impl();
   ScanState Scan(double end_time) override;
 
-  // These two speak for the scope in progress: the finished ones have saved their records.
+  // These two speak for the scope in progress: the finished ones have saved their facts.
   virtual bool DependsOnLocs(LocationContainer locs, Location skip_loc = {});
   virtual py::SetOf<Location> GetNeedsScanLocs();
   virtual ScanState ScanOneScope(ScopeName scope_name, double end_time);
@@ -37,11 +37,11 @@ class CWholeFileSecondaryScanner : public _CScannerBase {
 
  private:
   py::Ref<CSingleScopeSecondaryScanner> active_scanner_;
-  std::deque<ScopeName> to_scan_;  // storing a scope's records may add to it, through FilterNeedsScan
+  std::deque<ScopeName> to_scan_;  // storing a scope's facts may add to it, through FilterNeedsScan
   absl::flat_hash_set<ScopeName> to_scan_set_;
   absl::flat_hash_map<ScopeName, int> scan_completed_count_;
-  std::optional<double> disk_mtime_;  // of the first record
-  Py_ssize_t incomplete_count_ = 0;   // scopes without a record, or with one of another time
+  std::optional<double> disk_mtime_;  // of the first facts
+  Py_ssize_t incomplete_count_ = 0;   // scopes without facts, or with those of another time
 
   CInfoCache& Cache() const { return _fSharedObjects.For("fInfoCache").fInfoCache.For("BeginDeferScopesModified"); }
   bool StartScanner(const ScopeName& scope_name);

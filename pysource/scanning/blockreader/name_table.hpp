@@ -1,4 +1,4 @@
-// What a scan has found about the names of a scope, until it is made into the dictionary of the scope's record.
+// What a scan has found about the names of a scope, until it is made into the dictionary of the scope's facts.
 #pragma once
 
 #include <absl/container/flat_hash_map.h>

@@ -198,7 +198,7 @@ bool CSingleScopeSecondaryScanner::DependsOnLocs(LocationContainer locs, Locatio
   std::vector<ScopeSet> read;
   for (auto [target, derived] : fDerivedInfoDict) {
     read.push_back(derived.For("scopes_seen").scopes_seen.Get());
-    read.back().Add(target);  // its record is that of one version of its file
+    read.back().Add(target);  // its facts are of one version of its file
   }
   for (const auto& [called, memo] : called_memo_) read.push_back(memo->scopes_seen);
   for (const ScopeSet& scopes : read)

@@ -1,4 +1,4 @@
-// The IDE may run a second process that takes primary scans of whole files. Their records arrive through the database;
+// The IDE may run a second process that takes primary scans of whole files. Their facts arrive through the database;
 // here is only what it has been asked for, and what it says of its progress.
 #include "pysource/scanning/sweepplanner/sweepplanner.hpp"
 

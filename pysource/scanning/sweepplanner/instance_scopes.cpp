@@ -1,5 +1,5 @@
-// The instances of a class have no text of their own. Their record is built from the primary records of the class and
-// of all its methods.
+// The instances of a class have no text of their own. Their facts are made of the primary ones of the class and of
+// all its methods.
 #include <absl/cleanup/cleanup.h>
 
 #include "pysource/records/namefacts/expression_text.hpp"
@@ -20,16 +20,16 @@ static Scopes MethodsOf(const CBlockFacts& class_facts, const Location& loc) {
   return methods;
 }
 
-static Facts DoesNotExistRecord(const py::Ref<CScope>& scope, const String& scan_name, const CBlockFacts& same_file) {
+static Facts FactsOfMissingScope(const py::Ref<CScope>& scope, const String& scan_name, const CBlockFacts& same_file) {
   return py::New<CBlockFacts>(BlockFactsKey(scope, scan_name, scope), InfoBytes(""), same_file.DiskMtime(), false,
                               true);
 }
 
-static Facts InstanceRecord(const py::Ref<CScope>& scope, const Facts& class_facts, const std::vector<Facts>& methods) {
+static Facts InstanceFacts(const py::Ref<CScope>& scope, const Facts& class_facts, const std::vector<Facts>& methods) {
   String scan_name = Attr<"fPrimaryScanName", String>(Call<"manager", "GetAnalysisMgr">());
   // The class may stand only in the module's other file, its stub or its source. This one may have a def of its name.
   if (class_facts->does_not_exist || IsDefKind(class_facts->scope_kind))
-    return DoesNotExistRecord(scope, scan_name, *class_facts);
+    return FactsOfMissingScope(scope, scan_name, *class_facts);
   return Call<"blockreader", "CreateClassInstInfo", Facts>(class_facts, methods, scan_name);
 }
 
@@ -55,7 +55,7 @@ Facts CSweepPlanner::BuildInstanceScopeNoScanning(const py::Ref<CScope>& scope, 
     AddScopesToPrimaryQueue(missing);
     return {};
   }
-  Facts instance = InstanceRecord(scope, class_facts, methods);
+  Facts instance = InstanceFacts(scope, class_facts, methods);
   cache->AddBlockFacts(instance);
   return instance;
 }
@@ -72,14 +72,14 @@ Facts CSweepPlanner::InstanceOfUnknownClass(const py::Ref<CScope>& scope) {
     AddScopesToPrimaryQueue({cls});
     return {};
   }
-  InfoCache()->AddBlockFacts(DoesNotExistRecord(cls, PrimaryScanName(), *parent_facts));
-  Facts instance = DoesNotExistRecord(scope, PrimaryScanName(), *parent_facts);
+  InfoCache()->AddBlockFacts(FactsOfMissingScope(cls, PrimaryScanName(), *parent_facts));
+  Facts instance = FactsOfMissingScope(scope, PrimaryScanName(), *parent_facts);
   InfoCache()->AddBlockFacts(instance);
   return instance;
 }
 
 // After the scan of a scope of an edited file, which may have been a class before. Nothing else would come back to the
-// record of its instances.
+// facts of its instances.
 void CSweepPlanner::DropInstanceOfFormerClass(const Facts& scanned) {
   if (!scanned || scanned->scope_kind == kClassKind) return;
   const py::Ref<CScope> scope = scanned->key->for_scope;
@@ -87,7 +87,7 @@ void CSweepPlanner::DropInstanceOfFormerClass(const Facts& scanned) {
   py::Ref<CScope> instance = scope->InstanceForClass();
   Facts facts = InfoCache()->GetBlockFacts(instance) ? InfoCache()->GetPrimaryBlockFacts(instance) : Facts();
   if (facts && !facts->does_not_exist)
-    InfoCache()->AddBlockFacts(DoesNotExistRecord(instance, PrimaryScanName(), *scanned));
+    InfoCache()->AddBlockFacts(FactsOfMissingScope(instance, PrimaryScanName(), *scanned));
 }
 
 // After an on-demand scan of a class or a method. Were the instance tried after each of the scans that are made for its
@@ -112,7 +112,7 @@ Facts CSweepPlanner::_TryToScanInstanceScopeNow(const py::Ref<CScope>& scope, do
   return instance;
 }
 
-// A record that may lack methods, because the time ran out, is given but not stored.
+// Facts that may lack methods, because the time ran out, are given but not stored.
 Facts CSweepPlanner::ScanMembersAndBuild(const py::Ref<CScope>& scope, double end_time, bool& stored) {
   py::Ref<CInfoCache> cache = InfoCache();
   py::Object ctx = Ask<"NewContext">(_fDeduceCore, end_time);
@@ -129,9 +129,9 @@ Facts CSweepPlanner::ScanMembersAndBuild(const py::Ref<CScope>& scope, double en
   std::vector<Facts> methods;
   for (const py::Ref<CScope>& method : MethodsOf(*class_facts, scope->loc)) {
     if (Facts facts = is_known(method) ? cache->GetPrimaryBlockFacts(method) : Facts()) methods.push_back(facts);
-    if (out_of_time()) return InstanceRecord(scope, class_facts, methods);
+    if (out_of_time()) return InstanceFacts(scope, class_facts, methods);
   }
-  Facts instance = InstanceRecord(scope, class_facts, methods);
+  Facts instance = InstanceFacts(scope, class_facts, methods);
   cache->AddBlockFacts(instance);
   stored = true;
   Facts merged = cache->GetBlockFacts(scope);

@@ -1,4 +1,4 @@
-// Scanning at once, within the time of a question that misses a record. A scan may ask questions itself, so all of this
+// Scanning at once, within the time of a question that misses facts. A scan may ask questions itself, so all of this
 // can be entered again while it runs.
 #include "pysource/scanning/sweepplanner/statistics.hpp"
 #include "pysource/scanning/sweepplanner/sweepplanner.hpp"

@@ -9,7 +9,7 @@ class _CDerivedRefinementPolicy : public CDerivedRefinementPolicy {
  public:
   using Counts = py::DictOf<Location, py::DictOf<ScanRequest, Py_ssize_t>>;
   Counts _fCountsForLoc = Counts::New();            // by the scope that was scanned
-  Counts _fArgRefreshCountsForLoc = Counts::New();  // by the scope that the record is about
+  Counts _fArgRefreshCountsForLoc = Counts::New();  // by the scope that the facts are about
 
   PY_COLLECTED(CDerivedRefinementPolicy, _fCountsForLoc, _fArgRefreshCountsForLoc)
 

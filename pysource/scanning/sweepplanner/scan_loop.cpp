@@ -105,7 +105,7 @@ bool CSweepPlanner::RanTooRecently(const ScanItem& item, double now) const {
   std::optional<double> last = times.Get({scope->name, scan_name});
   if (!last || *last <= now - kMinSecondsBetweenScans) return false;
   if (scan_name == PrimaryScanName()) return true;
-  // A derived scan that came before the primary one has found no records, or not all.
+  // A derived scan that came before the primary one has found no facts, or not all.
   return std::ranges::none_of(std::array{scope->name, WildcardScopeName()}, [&](const ScopeName& name) {
     return times.Get({name, PrimaryScanName()}) >= last;
   });

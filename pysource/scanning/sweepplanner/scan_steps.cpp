@@ -132,7 +132,7 @@ py::Ref<CScope> CSweepPlanner::_InstanceScopeForScanner(const AnyScanner& scanne
   return cls.For("InstanceForClass").InstanceForClass();
 }
 
-// ---- secondary scans. The scanners save their records themselves.
+// ---- secondary scans. The scanners save their facts themselves.
 
 // Only a scan that comes from the queue has an item that can be held.
 ScanState CSweepPlanner::HoldIfWaiting(const ScanState& state, const AnyScanner& scanner, const ScanItem& item) {

@@ -185,14 +185,14 @@ class CSweepPlanner : public CDestroyable {
   void _CB_ActiveEditLinenoChanged(py::Object ana, Py_ssize_t new_lineno);
 
   // ---- on_demand.cpp, instance_scopes.cpp
-  // Whether the records are worth looking up again.
+  // Whether the facts are worth looking up again.
   virtual bool TryToScanDictNow(py::Object for_loc, py::Object for_scope, const ScanRequests& needed, double end_time);
-  // Gives an instance's record; (False, None, None) for a file that doesn't exist, (True, None, None) for one whose
+  // Gives an instance's facts; (False, None, None) for a file that doesn't exist, (True, None, None) for one whose
   // text hasn't come; else nothing.
   virtual py::Object TryToScanNow(const py::Ref<CScope>& scope, const std::optional<std::vector<String>>& scan_names,
                                   double end_time, bool do_secondary = true);
   virtual Facts _TryToScanInstanceScopeNow(const py::Ref<CScope>& scope, double end_time);
-  // Empty when records are missing; their scans are queued then.
+  // Empty when facts are missing; their scans are queued then.
   virtual Facts BuildInstanceScopeNoScanning(const py::Ref<CScope>& scope, std::optional<double> end_time);
 
   // ---- helper_process.cpp

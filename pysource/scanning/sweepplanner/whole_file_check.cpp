@@ -1,5 +1,5 @@
 // A queued file whose primary scan is on record for its present time is not scanned. What follows such a scan is done
-// from the records instead.
+// from the facts instead.
 #include "pysource/scanning/sweepplanner/statistics.hpp"
 #include "pysource/scanning/sweepplanner/sweepplanner.hpp"
 
