@@ -20,6 +20,7 @@ import time
 import timeit
 import traceback
 import types
+import weakref
 
 from checks import same
 
@@ -296,6 +297,8 @@ LEAVES = [
     ("try:\n    {}[1]\nexcept KeyError:\n    pass\nraise ValueError", ["KeyError", "ValueError"]),
     ("try:\n    raise ValueError\nfinally:\n    try:\n        {}[1]\n    except KeyError:\n        pass",
      ["KeyError", "ValueError"]),
+    ("kept = []\ntry:\n    raise ValueError\nfinally:\n    for keep in kept.append, str:\n        try:\n            {}[1]\n"
+     "        except KeyError as error:\n            keep(error)", ["KeyError", "KeyError", "ValueError"]),
     ("try:\n    {}[1]\nexcept KeyError:\n    raise ValueError", ["KeyError", "ValueError"]),
     ("for i in manager:\n    pass\nlist(manager)\nraise ValueError", ["ValueError"]),
     ("for i in manager:\n    pass\nnext(manager)", ["StopIteration"]),
@@ -338,6 +341,32 @@ def unhandled_exceptions():
             expected = raised if mode == 1 else raised[-1:]
             got = sorted(name for where, name in reported if where == "outermost")
             same(got, expected, "mode %d\n%s" % (mode, body))
+
+
+@case
+def caught_exceptions_in_cycles():
+    """The collector gets them, also where the program's own function is the outermost of its thread."""
+    tracer, jobs, left = Debugged().tracer, [], []
+
+    class Job(object):
+        def __init__(self):
+            jobs.append(weakref.ref(self))
+
+    def work():
+        sys.settrace(tracer.bootstrap_new_thread)
+        for i in range(20):
+            job = Job()
+            try:
+                {}[1]
+            except KeyError as error:
+                job.error, error.job = error, job
+        gc.collect()
+        left.append(sum(job() is not None for job in jobs))
+    tracer.start_trace()
+    start_new_thread(work, ())
+    assert until(lambda: left)
+    tracer.stop_trace()
+    assert left[0] <= 2, left
 
 
 @case

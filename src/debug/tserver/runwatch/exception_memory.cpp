@@ -1,6 +1,7 @@
 // Exceptions seen in a frame that they may yet leave: when the frame is left the interpreter no longer tells which one
 // it was. An exception that the program has finished with is let go at the next event, so that its objects live no
-// longer than they would untraced.
+// longer than they would untraced. One that the program keeps is let go when the frame has caught it and meets another:
+// in a cycle it could never be collected.
 #include <stdlib.h>
 
 #include "core.h"
@@ -34,11 +35,37 @@ static void drop_all(tExcData* data, Unwanted unwanted) {
   }
 }
 
+// Python 2 may not have made an exception object yet, but its traceback exists.
+static PyObject* kept_alive_in(PyObject* info) { return py.PyTuple_GetItem(info, py.major_version > 2 ? 1 : 2); }
+
+static Owned handled_exception() {  // None for none, null when that can't be told
+  PyObject* function = py.PySys_GetObject("exc_info");
+  Owned info(function ? py.PyObject_CallObject(function, nullptr) : nullptr);
+  return info ? Owned::Share(kept_alive_in(info)) : Owned();
+}
+
+// Whatever came after the exception that the frame handles now. What came before it was being handled then, and may yet
+// leave the frame, without an event. Python 2 doesn't tell what a `finally` handles.
+static void forget_caught_exceptions(tExcData* data, PyFrameObject* frame) {
+  if (py.major_version == 2 || !has_frame_exc_info(data, frame)) return;
+  SavedError saved;
+  Owned handled = handled_exception();
+  auto is_handled = [&](tFrameException* e) { return e->frame == frame && e->kept_alive == handled; };
+  tFrameException* found = data->frame_exc_info;
+  while (found && !is_handled(found)) found = found->next;
+  if (!found && handled != py.Py_None) return;  // a caller's, or what `except*` took out of a group
+  bool reached = false;
+  drop_all(data, [&](tFrameException* e) {
+    reached |= is_handled(e);
+    return !reached && e->frame == frame;
+  });
+}
+
 int set_frame_exc_info(tExcData* data, PyFrameObject* frame, PyObject* info, bool reported) {
   DPRINTF(kLogExceptions, "entering set_frame_exc_info for frame %s\n", get_dprintf_frame_str1(frame));
   bool can_tell_finished = py.pyobject_offsets.refcnt >= 0;
-  // Python 2 may not have made an exception object yet, but its traceback exists.
-  PyObject* kept_alive = py.PyTuple_GetItem(info, py.major_version > 2 ? 1 : 2);
+  PyObject* kept_alive = kept_alive_in(info);
+  forget_caught_exceptions(data, frame);
   drop_all(data, [&](tFrameException* e) {
     return e->frame == frame && (!can_tell_finished || e->kept_alive == kept_alive);
   });
@@ -51,10 +78,7 @@ int set_frame_exc_info(tExcData* data, PyFrameObject* frame, PyObject* info, boo
 
 // Python 2 keeps the exception that was handled last until the function ends.
 static bool was_handled(const tFrameException* e) {
-  if (py.major_version > 2) return false;
-  PyObject* function = py.PySys_GetObject("exc_info");
-  Owned handled(function ? py.PyObject_CallObject(function, nullptr) : nullptr);
-  return handled && py.PyTuple_GetItem(handled, 2) == e->kept_alive;
+  return py.major_version == 2 && handled_exception() == e->kept_alive;
 }
 
 PyObject* find_frame_exc_info(tExcData* data, PyFrameObject* frame, bool* reported) {
