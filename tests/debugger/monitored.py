@@ -224,6 +224,18 @@ def files_have_one_name():
 
 
 @check
+def saved_files_are_known_by_their_links():
+    """Editors put another file in the place of the one that was loaded."""
+    m = load()
+    path, link, new = (os.path.join(FOLDER, name) for name in ("saved.py", "saved_link.py", "new"))
+    os.symlink(path, link)
+    for find in m.get_canonical_pathname, m.get_canonical_pathname, m.lookup_canonical_pathname:
+        open(new, "w").close()
+        os.replace(new, path)
+        same((find(link), find(path)), (link, link))
+
+
+@check
 def numbers_of_files_are_used_again():
     m = load()
     old, new, link = (os.path.join(FOLDER, name) for name in ("old.py", "new.py", "new_link.py"))

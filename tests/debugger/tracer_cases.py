@@ -251,6 +251,43 @@ def files_with_equal_contents():
 
 
 @case
+def files_that_are_saved():
+    """Editors put another file in their place, which can have the number on the disk that another one had before. What was
+    loaded through a link is found all the same, and so is what wasn't loaded yet."""
+    def save(name):
+        write("def f():\n    a = 1\n", "new")
+        os.rename("new", name)
+
+    def load(path):
+        names = {"__name__": os.path.basename(path)}
+        with open(path) as stream:
+            exec(compile(stream.read(), os.path.abspath(path), "exec"), names)
+        return names["f"]
+    stops = []
+    debugged = Debugged(then=lambda frame: stops.append(frame.f_globals["__name__"]))
+    os.mkdir("real")
+    os.symlink("real", "link")
+    debugged.tracer.start_trace()
+    for canonical in 1, 0:
+        debugged.tracer.set_use_canonical_pathnames(canonical)
+        del stops[:]
+        for i in range(3):
+            kit, later, other = ["%s%d%d.py" % (name, canonical, i) for name in ("kit", "later", "other")]
+            save("real/" + kit)
+            f = load("link/" + kit)
+            save(later)
+            debugged.server.set_break(later, 2)
+            for name in later, other, "real/" + kit, other:
+                save(name)
+            debugged.server.set_break("real/" + kit, 2)
+            for function in load(other), f, load(later):
+                function()
+            same(stops[-2:], [kit, later])
+        same(len(stops), 6)
+    debugged.tracer.stop_trace()
+
+
+@case
 def code_made_by_exec():
     """It runs in a module's names, as a notebook's cells do, but its lines aren't the module's."""
     debugged = Debugged("a = 1\nb = 2\nfor name in 'cell', '/gone/cell.py', '<string>':\n"

@@ -96,30 +96,57 @@ char* get_absname_for_canonical(tFileOpsData* state, const char* path) {
   return absname ? strdup(absname) : nullptr;
 }
 
-// Numbers are used again as soon as a file is deleted. So a name that was registered for a number is believed only
-// while it still has that number. The text returned is the one that stays: that of the name's own entry.
+// Numbers are used again as soon as a file is deleted, or saved by putting another one in its place. So what they tell
+// is believed only while a name still has its number.
+bool StillHasNumber(tFileOpsData* state, const char* name, const tUniqueFileNumber& number) {
+  if (CU_HashEntry* old_stat = state->stat_table.findProc(&state->stat_table, name)) CU_DeallocHashEntry(old_stat);
+  tUniqueFileNumber now;
+  return get_unique_file_number(state, name, &now) && now == number;
+}
+
+// The text returned is the one that stays: that of the name's own entry.
 const char* FindByUniqueNumber(tFileOpsData* state, const tUniqueFileNumber& number) {
   CU_HashTable* table = &state->canonical_by_unique_number;
   CU_HashEntry* entry = table->findProc(table, &number);
   if (!entry) return nullptr;
   auto* name = static_cast<const char*>(entry->value);
-  if (CU_HashEntry* old_stat = state->stat_table.findProc(&state->stat_table, name)) CU_DeallocHashEntry(old_stat);
-  tUniqueFileNumber now;
-  if (get_unique_file_number(state, name, &now) && now == number) return FindText(&state->canonical_by_name, name);
+  if (StillHasNumber(state, name, number)) return FindText(&state->canonical_by_name, name);
   CU_DeallocHashEntry(entry);
   return nullptr;
 }
 
-// The name that stands for the file of a new name: the first one registered for it.
-const char* register_canonical_in_by_unique_fileno(tFileOpsData* state, const char* name) {
+// Where the symbolic links in a name lead, which tells a file also when it was saved.
+const char* RealName(tFileOpsData* state, const char* name) {
+  if (const char* known = FindText(&state->real_names, name)) return known;
+  char* real = realpath(name, nullptr);
+  if (!real) return name;
+  int is_new;
+  CU_HashEntry* entry = FindOrAddText(&state->real_names, name, real, &is_new);
+  free(real);
+  return entry ? static_cast<char*>(entry->value) : name;
+}
+
+// The name that stands for the file which a new name leads to; null for none.
+const char* FindByFile(tFileOpsData* state, const char* name) {
+  tUniqueFileNumber number;
+  if (!get_unique_file_number(state, name, &number)) return nullptr;
+  if (const char* first = FindText(&state->canonical_by_real_name, RealName(state, name))) return first;
+  const char* first = FindByUniqueNumber(state, number);
+  return first && StillHasNumber(state, name, number) ? first : nullptr;
+}
+
+// Enters a new name for its file, and answers which one stands for that: the first one.
+const char* register_canonical_by_file(tFileOpsData* state, const char* name) {
   tUniqueFileNumber number;
   if (!get_unique_file_number(state, name, &number)) return name;
-  if (const char* first = FindByUniqueNumber(state, number)) return first;
+  const char* first = FindByFile(state, name);
+  if (!first) first = name;
   int is_new;
-  if (!FindOrAddText(&state->canonical_by_unique_number, &number, name, &is_new)) {
-    LogFailure(state, "Failure: register_canonical_in_by_unique_fileno()\n");
+  if (!FindOrAddText(&state->canonical_by_unique_number, &number, name, &is_new) ||
+      !FindOrAddText(&state->canonical_by_real_name, RealName(state, name), first, &is_new)) {
+    LogFailure(state, "Failure: register_canonical_by_file()\n");
   }
-  return name;
+  return first;
 }
 
 void register_canonical_in_by_checksum(tFileOpsData* state, const char* name, const char* checksum) {
@@ -157,8 +184,9 @@ int stat_file(const char* path, struct stat* result) {
 tFileOpsData* create_file_ops_data(tDPData* dp) {
   auto* state = static_cast<tFileOpsData*>(calloc(1, sizeof(tFileOpsData)));
   if (!state) return nullptr;
-  for (CU_HashTable* table : {&state->absname_table, &state->failed_stat_table, &state->stat_table,
-                              &state->canonical_by_name, &state->canonical_by_checksum}) {
+  for (CU_HashTable* table :
+       {&state->absname_table, &state->real_names, &state->failed_stat_table, &state->stat_table,
+        &state->canonical_by_name, &state->canonical_by_real_name, &state->canonical_by_checksum}) {
     CU_InitHashTable(table, 0);
   }
   CU_InitHashTable(&state->canonical_by_unique_number, sizeof(tUniqueFileNumber));
@@ -170,8 +198,9 @@ tFileOpsData* create_file_ops_data(tDPData* dp) {
 void destroy_file_ops_data(tFileOpsData* state) {
   do_dp(state->dp_data->filenames, "In destroy_file_ops_data()\n");
   CU_DeleteHashTable(&state->failed_stat_table);  // its values are times
-  for (CU_HashTable* table : {&state->absname_table, &state->stat_table, &state->canonical_by_unique_number,
-                              &state->canonical_by_name, &state->canonical_by_checksum}) {
+  for (CU_HashTable* table :
+       {&state->absname_table, &state->real_names, &state->stat_table, &state->canonical_by_unique_number,
+        &state->canonical_by_name, &state->canonical_by_real_name, &state->canonical_by_checksum}) {
     CU_DeallocHashTable(table);
   }
   ClearRef(state->checksum_cb);
@@ -256,16 +285,16 @@ int samefile(tFileOpsData* state, const char* a, const char* b) {
   free(a_compiled);
   free(b_compiled);
   if (compiled_known) return a_number == b_number;
-  return get_unique_file_number(state, a, &a_number) && get_unique_file_number(state, b, &b_number) &&
-         a_number == b_number;
+  if (!get_unique_file_number(state, a, &a_number) || !get_unique_file_number(state, b, &b_number)) return 0;
+  return !strcmp(RealName(state, a), RealName(state, b)) ||
+         (a_number == b_number && StillHasNumber(state, a, a_number) && StillHasNumber(state, b, b_number));
 }
 
 const char* lookup_canonical_pathname(tFileOpsData* state, const char* path, const char* checksum) {
   char* name = get_absname_for_canonical(state, path);
   if (!name) return nullptr;
   const char* canonical = FindText(&state->canonical_by_name, name);
-  tUniqueFileNumber number;
-  if (!canonical && get_unique_file_number(state, name, &number)) canonical = FindByUniqueNumber(state, number);
+  if (!canonical) canonical = FindByFile(state, name);
   if (!canonical && checksum && *checksum) canonical = FindText(&state->canonical_by_checksum, checksum);
   free(name);
   return canonical;
@@ -278,7 +307,7 @@ const char* register_canonical_pathname(tFileOpsData* state, const char* path, c
   char* name = get_absname_for_canonical(state, path);
   const char* canonical = name ? FindText(&state->canonical_by_name, name) : nullptr;
   if (name && !canonical) {
-    const char* first = register_canonical_in_by_unique_fileno(state, name);
+    const char* first = register_canonical_by_file(state, name);
     CU_HashEntry* entry = FindOrAddText(&state->canonical_by_name, name, first, is_new);
     if (entry) canonical = static_cast<char*>(entry->value);
   }

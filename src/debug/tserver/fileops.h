@@ -1,6 +1,6 @@
 // Canonical pathnames. One source file reaches the debugged process under many names: relative, through links, as its
 // compiled file, as a copy elsewhere. Every name is mapped to the first one that was registered for the same file,
-// found by name, by device and inode, or by a checksum of the contents.
+// found by name, by where links lead, by device and inode, or by a checksum of the contents.
 //
 // C texts that are returned belong to the state and live as long as it does.
 #pragma once
@@ -12,10 +12,12 @@
 
 struct tFileOpsData {
   CU_HashTable absname_table;
+  CU_HashTable real_names;
   CU_HashTable failed_stat_table;
   CU_HashTable stat_table;
   CU_HashTable canonical_by_unique_number;
   CU_HashTable canonical_by_name;
+  CU_HashTable canonical_by_real_name;
   CU_HashTable canonical_by_checksum;
   PyObject* checksum_cb;
   tDPData* dp_data;

@@ -1,5 +1,7 @@
 // Canonical pathnames by a manager that is an object of Python: the first name under which a file was registered stands
 // for all others that its number on the disk or its checksum tells to be the same.
+#include <stdlib.h>
+
 #include <string_view>
 
 #include "model.h"
@@ -99,6 +101,16 @@ Owned LookUpFileno(State& s, PyObject* self, PyObject* number) {
   return current == 0 && CallMethod(by_number, "pop", number, py.Py_None) ? Owned(NewNone()) : Owned();
 }
 
+// Where the symbolic links in a name lead. It tells a file also when it was saved, for which many editors put another
+// one in its place.
+Owned RealName(PyObject* absname) {
+  Utf8 utf8(absname);
+  char* real = utf8 ? realpath(utf8.text(), nullptr) : nullptr;
+  Owned name = real ? Instead(py.PyExc_Exception, Text(real), absname) : Owned::Share(absname);
+  free(real);
+  return name;
+}
+
 Owned Lookup(State& s, PyObject* self, PyObject* pathname, PyObject* checksum) {
   auto& o = Body<CCanonicalPathnameMgr>(self);
   PathnameKind kind = GetPathnameKind(s, pathname);
@@ -106,6 +118,7 @@ Owned Lookup(State& s, PyObject* self, PyObject* pathname, PyObject* checksum) {
   Owned absname = AbsnameForCanonical(s, pathname);
   Owned known = CallMethod(Read(self, o.fByName), "get", absname);
   if (known && IsNone(known)) known = LookUpFileno(s, self, UniqueFileno(s, self, absname));
+  if (known && IsNone(known)) known = LookUp(Read(self, o.fByName), RealName(absname));
   if (known && IsNone(known)) known = LookUp(Read(self, o.fByChecksum), checksum);
   return known;
 }
@@ -119,13 +132,15 @@ Owned Register(State& s, PyObject* self, PyObject* pathname, PyObject* checksum,
 
   Owned number = UniqueFileno(s, self, absname), by_number = Read(self, o.fByUniqueFileno);
   Owned by_checksum = Read(self, o.fByChecksum);
+  Owned real_name = RealName(absname);
   canonical = LookUpFileno(s, self, number);
+  if (canonical && IsNone(canonical)) canonical = LookUp(by_name, real_name);
   if (canonical && IsNone(canonical)) canonical = LookUp(by_checksum, checksum);
   if (canonical && IsNone(canonical)) canonical = Owned::Share(absname);
   if (!canonical || py.PyObject_SetItem(by_name, absname, canonical) != 0) return {};
   const struct {
     PyObject *table, *key, *name;
-  } others[] = {{by_number, number, absname}, {by_checksum, checksum, canonical}};
+  } others[] = {{by_name, real_name, canonical}, {by_number, number, absname}, {by_checksum, checksum, canonical}};
   for (const auto& other : others) {
     int given = IsTrue(other.key);
     if (given < 0 || (given && !CallMethod(other.table, "setdefault", other.key, other.name))) return {};
