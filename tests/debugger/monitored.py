@@ -335,6 +335,10 @@ def pathnames_of_code():
                                           ("<frozen os>", "<frozen os>", "<frozen os>")]:
             made = state(compile("pass", name, "exec"))
             same((made.fPathnameToReport, made.fCanonicalPathname), (reported, canonical))
+        os.mkdir("next")
+        os.chdir("next")
+        open("m.py", "w").close()
+        same(state(compile("pass", "sub/../m.py", "exec")).fPathnameToReport, FOLDER + "/next/m.py")
     finally:
         os.chdir(here)
     state(compile("pass", "/a/\udcff.py", "exec"))  # a name that isn't valid Unicode fails nobody's events

@@ -288,6 +288,28 @@ def files_that_are_saved():
 
 
 @case
+def files_of_one_name():
+    """A relative name is that of a file in the folder where the program was when it ran that, or set the breakpoint."""
+    text, stops, functions = "def f():\n    a = 1\nf()\n", [], []
+    debugged = Debugged(then=lambda frame: stops.append(frame.f_globals["folder"]))
+    for folder in "abc":
+        os.mkdir(folder)
+        write(text, folder + "/build.py")
+    os.chdir("b")
+    debugged.tracer.set_break("build.py", "", 2, 1, 0, None, 0)
+    debugged.tracer.start_trace()
+    for folder in "abc":
+        os.chdir(os.path.join("..", folder))
+        names = {"folder": folder}
+        exec(compile(text, "build.py", "exec"), names)
+        functions.append(names["f"])
+    for function in functions:
+        function()
+    debugged.tracer.stop_trace()
+    same(stops, ["b", "b"])
+
+
+@case
 def code_made_by_exec():
     """It runs in a module's names, as a notebook's cells do, but its lines aren't the module's."""
     debugged = Debugged("a = 1\nb = 2\nfor name in 'cell', '/gone/cell.py', '<string>':\n"

@@ -207,31 +207,36 @@ void destroy_file_ops_data(tFileOpsData* state) {
   free(state);
 }
 
+// The program may have gone to another folder since a relative name was asked for. Then the name means another file if
+// there is one, and else what it meant before.
 const char* get_absname(tFileOpsData* state, const char* path) {
-  if (const char* known = FindText(&state->absname_table, path)) return known;
-
   int is_new;
   if (*path == '/') {
     CU_HashEntry* entry = FindOrAddText(&state->absname_table, path, path, &is_new);
     return entry ? static_cast<char*>(entry->value) : nullptr;
   }
+  const char* known = FindText(&state->absname_table, path);
+  if (known && (IsPseudoName(path) || strstr(path, "://"))) return known;  // such a name leads to no file
   char* directory = getcwd(nullptr, 0);
   if (!directory) {
     do_dp(state->dp_data->filenames, "getcwd() returned NULL; errno = %i\n", errno);
-    return nullptr;
+    return known;
   }
   do_dp(state->dp_data->filenames, "In __posix_absname: resolving %s in %s\n", path, directory);
   char* joined = nullptr;
   if (asprintf(&joined, "%s/%s", directory, path) == -1) joined = nullptr;
   free(directory);
-  if (!joined) return nullptr;
+  if (!joined) return known;
   Resolve(state, joined);
-  CU_HashEntry* entry = FindOrAddText(&state->absname_table, path, joined, &is_new);
+  struct stat found;
+  if (!known || (strcmp(known, joined) != 0 && stat_file(joined, &found) == 0)) {
+    if (known) CU_DeallocHashEntry(state->absname_table.findProc(&state->absname_table, path));
+    CU_HashEntry* entry = FindOrAddText(&state->absname_table, path, joined, &is_new);
+    known = entry ? static_cast<char*>(entry->value) : nullptr;
+  }
   free(joined);
-  if (!entry) return nullptr;
-  auto* result = static_cast<const char*>(entry->value);
-  do_dp(state->dp_data->filenames, "resolved %s to %s\n", path, result);
-  return result;
+  if (known) do_dp(state->dp_data->filenames, "resolved %s to %s\n", path, known);
+  return known;
 }
 
 bool get_unique_file_number(tFileOpsData* state, const char* path, tUniqueFileNumber* number) {

@@ -2,7 +2,8 @@
 // compiled file, as a copy elsewhere. Every name is mapped to the first one that was registered for the same file,
 // found by name, by where links lead, by device and inode, or by a checksum of the contents.
 //
-// C texts that are returned belong to the state and live as long as it does.
+// C texts that are returned belong to the state and live as long as it does, absolute names until the program asks for
+// the same relative one in another folder.
 #pragma once
 
 #include <sys/stat.h>

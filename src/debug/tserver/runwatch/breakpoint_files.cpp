@@ -90,13 +90,12 @@ static void resolve_line(tBPOpsData* bp, int line, const char* module, PyObject*
     if (!b) continue;
     // One that another file got for its contents goes over to its own.
     const char* found = b->module_filename;
-    if (found && (is_name_of(bp, b->user_filename, found) || !is_name_of(bp, b->user_filename, module))) continue;
+    if (found && (is_name_of(bp, b->pathname, found) || !is_name_of(bp, b->pathname, module))) continue;
     if (gUseCanonicalPathnames) {
       const char* checksum = bp->use_checksums ? b->checksum : nullptr;
-      b->module_filename = intern_name(lookup_canonical_pathname(file_ops, b->user_filename, checksum));
+      b->module_filename = intern_name(lookup_canonical_pathname(file_ops, b->pathname, checksum));
       DPRINTF(kLogBreakpoints, "  found = %s\n", dprint_check_str(b->module_filename));
-    } else if (samefile(file_ops, b->user_filename, module) ||
-               (*b->checksum && is_checksum(module_checksum, b->checksum))) {
+    } else if (samefile(file_ops, b->pathname, module) || (*b->checksum && is_checksum(module_checksum, b->checksum))) {
       b->module_filename = module;
       DPRINTF(kLogBreakpoints, "Found synonym %s\n", dprint_check_str(module));
     }

@@ -84,6 +84,8 @@ int tracer_set_break(tBPOpsData* bp, const char* file, const char* checksum, int
   if (!b) return -1;
   b->id = id;
   b->user_filename = intern_name(file);
+  const char* pathname = is_pseudo_name(file) ? nullptr : get_absname(bp->co_table->file_ops, file);
+  b->pathname = pathname ? intern_name(pathname) : b->user_filename;
   b->checksum = strdup(checksum);
   b->lineno = line;
   b->enabled = enabled != 0;
@@ -92,7 +94,7 @@ int tracer_set_break(tBPOpsData* bp, const char* file, const char* checksum, int
   b->ignore_count = ignore_count;
   int is_new;
   CU_HashEntry* entry = nullptr;
-  if (b->user_filename && b->checksum) entry = bp->line_table.createProc(&bp->line_table, &line, &is_new);
+  if (b->pathname && b->checksum) entry = bp->line_table.createProc(&bp->line_table, &line, &is_new);
   if (!entry) {
     free_break(bp, b);
     return -1;
@@ -103,7 +105,7 @@ int tracer_set_break(tBPOpsData* bp, const char* file, const char* checksum, int
 
   // Finding the module may run the server's code, which may remove the breakpoint again.
   DPRINTF(kLogBreakpoints, "FINDING BP FILENAME SYNONYMS\n");
-  const char* module = find_loaded_module(bp, b->user_filename, checksum);
+  const char* module = find_loaded_module(bp, b->pathname, checksum);
   DPRINTF(kLogBreakpoints, "  modfile = %s\n", dprint_check_str(module));
   if (!module) {
     DPRINTF(kLogBreakpoints, "No loaded module for the bp... exiting find_bp_filename_synonyms\n");

@@ -10,6 +10,7 @@ struct tDispatchCtx;
 struct tBreakpoint {
   unsigned id;
   const char* user_filename;    // as the server gave it
+  const char* pathname;         // the same, absolute: the program may go to another folder
   char* checksum;               // of the file's contents, may be empty
   const char* module_filename;  // the loaded file that it names; null until there is one
   int lineno;

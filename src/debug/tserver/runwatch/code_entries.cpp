@@ -107,6 +107,7 @@ int RegisterCOPathname(tCOPathnameTable* table, PyCodeObject* code, const char* 
   if (!entry) return -1;
   if (entry->pathname && !overwrite) return 0;
   entry->pathname = intern_name(pathname);
+  if (overwrite) entry->resolved = gUseCanonicalPathnames ? 2 : 1;  // those within it have the same file name
 
   // Functions and classes within it come from the same file.
   Owned constants(py.PyObject_GetAttrString(code, "co_consts"));
