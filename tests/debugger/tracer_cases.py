@@ -310,6 +310,35 @@ def files_of_one_name():
 
 
 @case
+def cells_of_a_notebook():
+    """A breakpoint reaches also one that has run. None that begins has other functions looked through anew."""
+    class Log(object):
+        def write(self, text):
+            if text.startswith("tracer_any_bps() called for name = other"):
+                asked.append(text)
+        def flush(self): pass
+
+    def run(name):
+        names = {}
+        exec(compile("def f():\n    a = 1\nf()\n", name, "exec"), names)
+        return names["f"]
+    asked, debugged = [], Debugged("def other():\n    pass\n")
+    tracer, other = debugged.tracer, debugged.load()["other"]
+    debugged.server.set_break("/elsewhere.py", 1)
+    tracer.start_trace()
+    tracer.set_dprintf_mask(-1)
+    tracer.set_dprintf_file(Log(), -1, 0)
+    for i in range(5):
+        f = run("<cell %d>" % i)
+        other()
+    tracer.set_dprintf_file(None, -1, 0)
+    tracer.set_break("<cell 4>", "", 2, 1, 0, None, 0)
+    f()
+    tracer.stop_trace()
+    same((debugged.seen, len(asked)), (["line f:2"], 1))
+
+
+@case
 def code_made_by_exec():
     """It runs in a module's names, as a notebook's cells do, but its lines aren't the module's."""
     debugged = Debugged("a = 1\nb = 2\nfor name in 'cell', '/gone/cell.py', '<string>':\n"

@@ -78,9 +78,10 @@ static bool is_name_of(tBPOpsData* bp, const char* name, const char* module) {
   return canonical && strcmp(canonical, module) == 0;
 }
 
-// Finds the breakpoints of a line that are in a module's file, which was loaded now.
-static void resolve_line(tBPOpsData* bp, int line, const char* module, PyObject* module_checksum) {
+// Finds the breakpoints of a line that are in a module's file, which was loaded now. Answers whether there are any.
+static bool resolve_line(tBPOpsData* bp, int line, const char* module, PyObject* module_checksum) {
   tFileOpsData* file_ops = bp->co_table->file_ops;
+  bool found_any = false;
   unsigned id = ~0u;
   while (tBreakpoint* b = next_break(bp, line, id)) {
     id = b->id;
@@ -99,7 +100,9 @@ static void resolve_line(tBPOpsData* bp, int line, const char* module, PyObject*
       b->module_filename = module;
       DPRINTF(kLogBreakpoints, "Found synonym %s\n", dprint_check_str(module));
     }
+    found_any |= b->module_filename != found;
   }
+  return found_any;
 }
 
 void tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename) {
@@ -132,9 +135,10 @@ void tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename) {
   CU_HashSearch search;
   for (auto* e = CU_FirstHashEntry(&bp->line_table, &search); e && lines; e = CU_NextHashEntry(&search))
     lines[count++] = *reinterpret_cast<int*>(e->key());
-  for (int i = 0; i < count; ++i) resolve_line(bp, lines[i], name, answer);
+  bool found_any = false;
+  for (int i = 0; i < count; ++i) found_any |= resolve_line(bp, lines[i], name, answer);
   free(lines);
-  ClearAnyBpsInAllCodeObjects(bp->co_table);
+  if (found_any) ClearAnyBpsInAllCodeObjects(bp->co_table);  // else it is as with any other file
   DPRINTF(kLogBreakpoints, "Done resolving\n");
 }
 

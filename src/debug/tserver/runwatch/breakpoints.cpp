@@ -101,19 +101,19 @@ int tracer_set_break(tBPOpsData* bp, const char* file, const char* checksum, int
   }
   b->next_on_line = static_cast<tBreakpoint*>(entry->value);
   entry->value = b;
-  ClearAnyBpsInAllCodeObjects(bp->co_table);
 
-  // Finding the module may run the server's code, which may remove the breakpoint again.
+  // Finding the module may run the server's code, which may remove the breakpoint again, and other threads meanwhile.
   DPRINTF(kLogBreakpoints, "FINDING BP FILENAME SYNONYMS\n");
   const char* module = find_loaded_module(bp, b->pathname, checksum);
   DPRINTF(kLogBreakpoints, "  modfile = %s\n", dprint_check_str(module));
-  if (!module) {
-    DPRINTF(kLogBreakpoints, "No loaded module for the bp... exiting find_bp_filename_synonyms\n");
-    return id;
-  }
   b = find_break(bp, line, id);
   if (b && !b->module_filename) b->module_filename = module;
-  DPRINTF(kLogBreakpoints, "Added bp %s, %i\n", dprint_check_str(module), line);
+  ClearAnyBpsInAllCodeObjects(bp->co_table);
+  if (module) {
+    DPRINTF(kLogBreakpoints, "Added bp %s, %i\n", module, line);
+  } else {
+    DPRINTF(kLogBreakpoints, "No loaded module for the bp... exiting find_bp_filename_synonyms\n");
+  }
   return id;
 }
 
