@@ -49,8 +49,8 @@ class DebugServer(object):
     def stop(self, kind, frame, value=None):
         if kind != "exception" and runwatch.is_internal_frame(frame):
             return                          # goes on stepping through the server's own lines
-        if kind == "exception" and issubclass(value[0], SystemExit) and runwatch.get_exception_mode() != ALWAYS:
-            return                          # the program or thread ends, as it wants to
+        if kind == "exception" and issubclass(value[0], exits()) and runwatch.get_exception_mode() != ALWAYS:
+            return                          # the program, thread or greenlet ends, as it wants to
         step = self.stopped(kind, frame, value) or "continue_run"
         name, arguments = (step, ()) if isinstance(step, str) else (step[0], step[1:])
         getattr(runwatch, name)(*arguments)
@@ -97,6 +97,11 @@ class DebugServer(object):
 original_import = builtins.__import__
 BOOTSTRAP = "_bootstrap_inner" if sys.version_info[0] > 2 else "_Thread__bootstrap_inner"
 bootstrap_inner = threading.Thread.__dict__[BOOTSTRAP]
+
+
+def exits():
+    greenlet = sys.modules.get("greenlet")
+    return SystemExit, getattr(greenlet, "GreenletExit", SystemExit)
 
 
 def others_run():

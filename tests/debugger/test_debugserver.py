@@ -136,6 +136,13 @@ a = 1  # stop if f("b")
     "Ctrl-C during the stop at the end of a loop": (END_OF_LOOP, ["line"] * 4),
     "a thread that fails": ("import threading\nthreading.Thread(target=lambda: {}[1]).start()\n", ["KeyError"]),
     "a thread that exits": ("import sys, threading\nthreading.Thread(target=sys.exit, args=(3,)).start()\n", []),
+    "a greenlet that is killed": ("""import sys, threading, types
+class GreenletExit(BaseException): pass
+def work(): raise GreenletExit
+sys.modules["greenlet"] = types.ModuleType("greenlet")
+sys.modules["greenlet"].GreenletExit = GreenletExit
+threading.Thread(target=work).start()
+""", []),
     "a thread that outlives the main program": ("""import threading, time
 def work():
     time.sleep(0.2)
