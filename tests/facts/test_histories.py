@@ -139,6 +139,20 @@ def test_who_edits_a_def_or_its_call_keeps_what_that_sets_on_its_parameters(open
     assert w.Resolve(asked, files[asked].count("\n"), "me.points") == INT
 
 
+def test_what_a_def_sets_on_its_parameters_outlasts_that_its_callers_are_stale_meanwhile(open_workspace):
+    files = {"utils.py": GAME + "def begin():\n    global level\n    level = 1\n",  # whereby who imports it is scanned again
+             "main.py": MAIN.replace("game", "utils").replace("play", "score")}
+    w = open_workspace(files)
+    known = [w.Resolve("main.py", 4, "me.points")]
+    for path in files:
+        w.Edit(path, files[path] + "def more(): pass\n")
+    for path in files:
+        w.Save(path)
+        w.Settle()
+        known.append(w.Resolve("main.py", 4, "me.points"))
+    assert known == [INT] * 3
+
+
 def test_what_a_def_sets_on_its_parameters_goes_once_the_call_leads_elsewhere(open_workspace, tmp_path):
     w = open_workspace({"app/game.py": "def score(q):\n    q.points = 0\n",
                         "app/main.py": "import game\nclass Player: pass\nme = Player()\ngame.score(me)\nme.points\n"})

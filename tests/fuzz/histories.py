@@ -39,10 +39,11 @@ TEXT = (  # a statement of each row; $M is a module that changes, $B one that al
     (BOX, "import $B as m\nclass Box(m.Box):\n    def close(self, key):\n        self.size\n", ""),
     ("box = Box($V)\nfill(box)\nbox.spare\n", "box = Box($V)\n", "# $V\n"), USES, USES,
     ("def count():\n    n = $V\n    def more():\n        nonlocal n\n        n = $V\n    n\n", ""),
+    ("def begin():\n    global level\n    level = $V\nlevel\n", ""),
     ("def early():\n    late($V)\n",), ("def late(a):\n    a\n", ""))  # a call, and below it the def, which may be typed later
 PASTED = re.compile(r"^(?:from|import|box) .*\n", re.MULTILINE)
 STUBS = "def take(a: float): ...\n", "class Box:\n    def open(self, key: bytes): ...\n", "def late(a: int): ...\n"
-STEPS = {"edit": 5, "save": 4, "close": 4, "write": 3, "stub": 2, "delete": 1, "rename": 2, "package": 1, "raze": 1,
+STEPS = {"edit": 5, "save": 4, "save_all": 3, "close": 4, "write": 3, "stub": 2, "delete": 1, "rename": 2, "package": 1, "raze": 1,
          "restart": 3, "trim": 2, "Refresh": 2}
 ON_DISK = "write", "write", "stub", "delete", "rename", "package", "raze"
 AHEAD = 0, 0, 0, -1e7, 60, 1e7  # seconds by which the time of a file that others write is ahead of the clock
@@ -81,6 +82,14 @@ class Desk:
         self.edit(path, text)
         self.workspace.Save(path)
         del self.unsaved[path]
+
+    def save_all(self, *pause):
+        """Saves what was edited, one file after the other."""
+        for path in list(self.unsaved):
+            self.workspace.Save(path)
+            del self.unsaved[path]
+            for step, *arguments in pause:
+                getattr(self, step)(*arguments)
 
     def close(self, path):
         if self.unsaved.pop(path, None) is not None:
@@ -207,7 +216,7 @@ def history(chance):
         else:
             stub = "".join(chance.sample(STUBS, chance.randrange(3)))
             arguments = {"stub": [place, stub], "rename": [place, chance.choice(folders) + chance.choice((path, *PATHS))],
-                         "trim": [], "Refresh": []}.get(step, [place])
+                         "trim": [], "Refresh": [], "save_all": chance.choice(PAUSES)}.get(step, [place])
         return step, *arguments
 
     versions = {path: [[statement(row, path) for row in range(len(TEXT))]] for path in PATHS}

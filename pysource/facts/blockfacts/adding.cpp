@@ -121,7 +121,7 @@ void CInfoCacheImpl::AddBlockFactsListForSingleScan(const py::Ref<CScope>& scann
     if (change == kInfoChanged && (!dep_keys.empty() || !_IsPrimaryKey(info->key)))
       _MaybeInvalidateDependantScans(*info, dep_keys, needs_scan);
     if (is_derived && info->IsArgOnlyRecord())
-      TellAnew(*info, change, was_told_anew || (was_marked && Index().awaiting_callers.contains(scope)), needs_scan);
+      TellAnew(*info, change, was_marked && Index().awaiting_callers.contains(scope), was_told_anew, needs_scan);
     changes.Note(scope, change, was_marked);
   }
 

@@ -91,23 +91,27 @@ std::vector<py::Ref<CScope>> CInfoCacheImpl::GetStaleCallers(const py::Ref<CScop
   return callers;
 }
 
-// That counts only where their text has changed, also if it is saved by now: in a first scan it would cost too much.
+// The def is being scanned without what these pass it, and will be told. What it passes on itself then counts as news,
+// too, but only where their text has changed, also if it is saved by now: in a first scan it would cost more than it
+// teaches.
 void CInfoCacheImpl::NoteWhetherCallersAreAwaited(const py::Ref<CScope>& def) {
   auto has_new_text = [&](const py::Ref<CScope>& caller) {
     PerFile per_file = _GetPerFile(caller->loc, false);
     return !per_file || !per_file->IsPrimaryScanDone();
   };
-  if (std::ranges::any_of(GetStaleCallers(def), has_new_text)) Index().awaiting_callers.insert(def);
-  else Index().awaiting_callers.erase(def);
+  const std::vector<py::Ref<CScope>> callers = GetStaleCallers(def);
+  if (callers.empty()) Index().awaiting_callers.erase(def);
+  else Index().awaiting_callers.insert(def);
+  if (std::ranges::any_of(callers, has_new_text)) Index().told_anew.insert(def);
 }
 
 // A call whose record is as before may be news all the same: where the def was scanned without it, and where the caller
-// passes on what it is given itself, and that is something else now. The latter is followed from edited texts alone: in
-// a first scan it would cost more than it teaches.
-void CInfoCacheImpl::TellAnew(const CBlockFacts& call, FactsChange change, bool is_news, ScanRequests& needs_scan) {
+// passes on what it is given itself, and that is something else now.
+void CInfoCacheImpl::TellAnew(const CBlockFacts& call, FactsChange change, bool was_awaited, bool was_told_anew,
+                              ScanRequests& needs_scan) {
   const bool has_changed = change == kInfoChanged;
-  if (is_news && !has_changed) _ScheduleArgRefreshScan(call, needs_scan);
-  if (is_news || (has_changed && IsEdited(LocationOf(call.key->scanned_scope))))
+  if ((was_awaited || was_told_anew) && !has_changed) _ScheduleArgRefreshScan(call, needs_scan);
+  if (was_told_anew || (has_changed && IsEdited(LocationOf(call.key->scanned_scope))))
     Index().told_anew.insert(call.key->for_scope);
 }
 

@@ -122,7 +122,8 @@ class CInfoCacheImpl final : public CInfoCache {
   void _ScheduleArgRefreshScan(const CBlockFacts& added_info, ScanRequests& needs_scan);
   std::vector<py::Ref<CScope>> GetStaleCallers(const py::Ref<CScope>& def) override;
   void NoteWhetherCallersAreAwaited(const py::Ref<CScope>& def);
-  void TellAnew(const CBlockFacts& call, FactsChange change, bool is_news, ScanRequests& needs_scan);
+  void TellAnew(const CBlockFacts& call, FactsChange change, bool was_awaited, bool was_told_anew,
+                ScanRequests& needs_scan);
   void _AddDepKeysToNeedsScan(const FactsKeys& dep_keys, ScanRequests& needs_scan);  // marks them; doesn't announce
   void _EmitNeedsScanAdded(const FactsKeys& scan_key_set, const Locations& whole_files_set,
                            std::optional<int> priority = {});
