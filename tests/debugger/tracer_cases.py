@@ -1129,6 +1129,51 @@ def files_met_during_a_stop():
 
 
 @case
+def threads_that_end_while_the_server_is_asked():
+    """As it is with a new breakpoint, for a file that they met in the standard library during the stop."""
+    import debugserver
+    setup = "import sched, time\nlater = sched.scheduler(time.time, time.sleep)\nlater.enter(0.3, 1, int, ())"
+    thread = threading.Thread(target=timeit.timeit, args=("later.run()", setup, time.time, 1))
+    checksum = debugserver.checksum
+    debugserver.checksum = lambda path: (path.endswith("sched.py") and thread.join(), checksum(path))[1]
+    debugged = Debugged("a = 1\n", 1)
+
+    def set_another(frame):
+        thread.start()
+        time.sleep(0.1)
+        debugged.server.set_break("/elsewhere.py", 1)
+    debugged.steps = [set_another]
+    debugged.run()
+
+
+@case
+def threads_that_end_as_the_tracing_begins_anew():
+    """What died with a function of theirs that ended meanwhile lets them go on."""
+    class Late(object):
+        def __del__(self):
+            gate.release()
+            time.sleep(0.1)
+
+    def compare(first, second):             # C code calls it two or three times
+        calls.append(1)
+        late = Late() if len(calls) == 1 else None  # noqa: F841
+        if len(calls) < 3:
+            gate.acquire()
+        return 0
+    gate, calls, tracer = threading.Lock(), [], Debugged().tracer
+    gate.acquire()
+    compare_in_c = ctypes.CFUNCTYPE(ctypes.c_int, ctypes.c_void_p, ctypes.c_void_p)(compare)
+    start_new_thread(ctypes.CDLL(None).qsort, ((ctypes.c_int * 3)(), 3, 4, compare_in_c))
+    assert until(lambda: calls)
+    tracer.start_trace()
+    tracer.stop_trace()
+    gate.release()
+    assert until(lambda: len(calls) == 2)
+    tracer.start_trace()
+    tracer.stop_trace()
+
+
+@case
 def frames_of_running_threads():
     """3.11 makes their objects when they are asked for. Were garbage collected then, its code would let the threads go on."""
     if VERSION != (3, 11):

@@ -95,7 +95,7 @@ int dispatch_call(tDispatchCtx* ctx) {
     if (!call_for_stop(ctx, gSelf.line_cb)) return kFailure;
   }
   if (!is_traced_by_us(py.PyThreadState_Get())) return kHandled;
-  int result = update_f_trace(frame, thread);
+  int result = update_f_trace(frame, thread, /*is_ours=*/true);
   if (sets_f_trace) switch_on_all_lines(frame);
   return result;
 }

@@ -74,7 +74,7 @@ static bool in_sub_language(tThreadData* thread, PyFrameObject* frame) {
   return thread->sub_language_hook && tracer_sub_language_get_frame_category(thread, frame) != kOrdinaryFrame;
 }
 
-int update_f_trace(PyFrameObject* frame, tThreadData* thread) {
+int update_f_trace(PyFrameObject* frame, tThreadData* thread, bool is_ours) {
   bool wanted = thread->stop_frame && (thread->stop_frame == frame || thread->stop_frame == py.Py_None);
   if (!wanted) {
     int any_bps = tracer_any_bps(&gSelf.breakpoints, frame);
@@ -82,7 +82,7 @@ int update_f_trace(PyFrameObject* frame, tThreadData* thread) {
     wanted = any_bps || in_sub_language(thread, frame);
   }
   switch_frame_trace(frame, wanted);
-  if (!is_traced_by_us(thread->tstate)) return 0;
+  if (!is_ours) return 0;
   bool must_wait = gSelf.mutex_thread_id != kNobody && !dbgserver_mutex_held(thread);
   switch_frame_trace_lines(frame, wanted || must_wait || !gSelf.idle_thread.use_idle_thread);
   return 0;
@@ -90,9 +90,10 @@ int update_f_trace(PyFrameObject* frame, tThreadData* thread) {
 
 int update_all_f_trace_in_stack(PyFrameObject* innermost, tThreadData* thread) {
   ThreadInUse in_use(thread);
+  bool is_ours = is_traced_by_us(thread->tstate);  // while the server is asked for a file the thread may go on, and end
   int failed = 0;
   for (Owned frame = Owned::Share(innermost); frame; frame = Owned(get_frame_back(frame))) {
-    if (is_frame(frame) && update_f_trace(frame, thread) != 0) failed = 1;
+    if (is_frame(frame) && update_f_trace(frame, thread, is_ours) != 0) failed = 1;
   }
   set_f_trace_update_needed(thread, 0);
   return failed;
@@ -148,6 +149,8 @@ void install_tracer_into_frames(PyThreadState* tstate) {
     return;
   }
   ThreadInUse in_use(thread);
+  // Dropped last: that may let the thread go on, and end.
+  Owned former[] = {Owned::Share(thread->curr_frame), Owned::Share(thread->bot_frame)};
   Owned outermost = Owned::Share(py.Py_None);
   Owned innermost(get_thread_state_frame(tstate));
   for (Owned frame = Owned::Share(innermost); frame; frame = Owned(get_frame_back(frame))) {

@@ -24,8 +24,8 @@ inline bool is_traced_by_us(PyThreadState* tstate) {
   return borrow_thread_state_traceobj(tstate) == gSelf.trace_dispatch;
 }
 
-int update_f_trace(PyFrameObject* frame, tThreadData* thread);               // 0, or -1
-int update_all_f_trace_in_stack(PyFrameObject* frame, tThreadData* thread);  // 0, or 1 when a frame failed
+int update_f_trace(PyFrameObject* frame, tThreadData* thread, bool is_ours);  // 0, or -1
+int update_all_f_trace_in_stack(PyFrameObject* frame, tThreadData* thread);   // 0, or 1 when a frame failed
 int update_all_f_trace_in_thread(PyThreadState* tstate, tThreadData* thread);
 int schedule_f_trace_update();  // in all threads; 0, or -1 when the calling one failed
 

@@ -225,9 +225,9 @@ tThreadData* find_thread_data_from_frame(tThreadTable* table, PyFrameObject* inn
 
 PyThreadState* newest_thread_state(PyInterpreterState* interp) {
   PyThreadState* newest = py.PyInterpreterState_ThreadHead(interp);
-  // A thread of C code makes its state before it has the GIL, and 3.11 fills it in only once it is in the list. Meanwhile it
-  // holds the lock that this call waits for, and which finds no such thread.
-  if (PythonAtLeast(3, 11) && !PythonAtLeast(3, 12)) py.PyThreadState_SetAsyncExc(~0ul, nullptr);
+  // A thread of C code makes its state before it has the GIL, and 2.7 and 3.11 fill it in only once it is in the list.
+  // Meanwhile it holds the lock that this call waits for, and which finds no such thread.
+  if (py.major_version == 2 || py.minor_version == 11) py.PyThreadState_SetAsyncExc(~0ul, nullptr);
   return newest;
 }
 
