@@ -1416,6 +1416,32 @@ def idle_calls():
 
 
 @case
+def idle_calls_once_the_clock_was_set_back():
+    """The tracer calls clock() in place of time() from then on. That counts microseconds since the start."""
+    calls, process = [], ctypes.CDLL(None)
+    tracer = Debugged("", idle=lambda: calls.append(1)).tracer
+
+    def wait_for_call():
+        del calls[:]
+        end = time.time() + 5
+        while time.time() < end and not calls:
+            len("")
+        return len(calls)
+    tracer.start_trace()
+    same(wait_for_call(), 1)
+    known, other = [ctypes.cast(function, ctypes.c_void_p).value for function in (process.time, process.clock)]
+    with open("/proc/self/maps") as maps:
+        writable = [line.split()[0].split("-") for line in maps if "/runwatch.so" in line and " rw" in line]
+    for start, end in writable:
+        for address in range(int(start, 16), int(end, 16), ctypes.sizeof(ctypes.c_void_p)):
+            slot = ctypes.c_void_p.from_address(address)
+            if slot.value == known:
+                slot.value = other
+    same(wait_for_call(), 1)
+    tracer.stop_trace()
+
+
+@case
 def two_threads_attach_and_detach():
     """Each may end the idle thread that the other is just starting."""
     tracer, end = Debugged().tracer, time.time() + 1

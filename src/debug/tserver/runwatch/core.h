@@ -90,7 +90,7 @@ void tracer_stop_trace();
 void tracer_fork_ok();
 const char* register_module_direct(PyObject* module);  // the module's full pathname
 
-// Time in ticks: whole seconds here, nanoseconds on macOS.
+// Time in ticks, which never goes back: whole seconds here, nanoseconds on macOS.
 uint64_t get_ticks();
 uint64_t get_ticks_per_second();
 uint64_t ticks_for_seconds(float seconds);

@@ -1,6 +1,7 @@
 #include "idle_thread.h"
 
 #include <stdlib.h>
+#include <unistd.h>
 
 #include "dispatch.h"
 #include "frame_tracing.h"
@@ -105,6 +106,17 @@ static long long wake_interval() {  // in microseconds
   return interval < kShortest ? kShortest : interval;
 }
 
+// Sleeps until the next look; false when the thread is to end. To wait for the lock would, with many builds of the
+// interpreter, go by the wall clock, which somebody may set back.
+static bool sleep_until_next_look(tIdleThreadSingleData* single) {
+  constexpr int kNap = 50000;
+  for (long long left = wake_interval(); left > 0; left -= kNap) {
+    if (py.PyThread_acquire_lock(single->stop_lock, NOWAIT_LOCK)) return false;
+    usleep(kNap);
+  }
+  return true;
+}
+
 static void idle_thread_func(void* argument) {
   auto* single = static_cast<tIdleThreadSingleData*>(argument);
   tIdleThreadData* data = &gSelf.idle_thread;
@@ -113,7 +125,7 @@ static void idle_thread_func(void* argument) {
   if (keeps_state) py.PyThreadState_New(py.PyInterpreterState_Main());
   py.PyThread_release_lock(data->acquiring_gil_lock);
   log_without_python("entering idle_thread_func())\n");
-  while (py.PyThread_acquire_lock_timed(single->stop_lock, wake_interval(), 0) != 1) idle_thread_cycle(data);
+  while (sleep_until_next_look(single)) idle_thread_cycle(data);
   if (keeps_state) with_gil(data, [] { py.PyGILState_Release(PyGILState_LOCKED); });  // the next release deletes it
   py.PyThread_release_lock(single->stop_lock);
   py.PyThread_free_lock(single->stop_lock);

@@ -19,7 +19,14 @@ constinit tTracerCore gSelf = {};
 uint64_t get_ticks() { return clock_gettime_nsec_np(CLOCK_UPTIME_RAW); }
 uint64_t get_ticks_per_second() { return 1000000000; }
 #else
-uint64_t get_ticks() { return uint64_t(time(nullptr)); }
+// Somebody may set the clock back. Old C libraries have no other one.
+uint64_t get_ticks() {
+  static time_t last, set_back;
+  time_t now = time(nullptr);
+  if (now < last) set_back += last - now;
+  last = now;
+  return uint64_t(now + set_back);
+}
 uint64_t get_ticks_per_second() { return 1; }
 #endif
 
