@@ -620,6 +620,18 @@ def the_end_of_tracing():
 
 
 @case
+def breakpoints_when_the_tracing_has_ended():
+    """They leave running functions alone: up to 3.9 their lines would be told wrong."""
+    debugged = Debugged("def work():\n    detach()\n    a = 1\n    return line()\n")
+
+    def detach():
+        debugged.tracer.start_trace()
+        debugged.tracer.stop_trace()
+        debugged.server.set_break(debugged.path, 3)
+    same(debugged.load(detach=detach, line=lambda: sys._getframe(1).f_lineno)["work"](), 4)
+
+
+@case
 def returns_of_compiled_code():
     """What Cython compiled tells that it is left by an exception, but not by which."""
     debugged = Debugged("def work():\n    a = 1\n", 2)
@@ -999,6 +1011,43 @@ def stop():
     thread.join()
     debugged.tracer.stop_trace()
     same(counts[::2], counts[1::2])
+
+
+@case
+def functions_that_begin_beside_a_stop():
+    """Where one thread is debugged at a time, the others run untraced meanwhile. Their breakpoints count afterwards."""
+    debugged = Debugged("def work():\n    begun.append(1)\n    while not over:\n        a = 1\ndef stop():\n    b = 1\n")
+    tracer, stopped, begun, over = debugged.tracer, [], [], []
+
+    def compare(first, second):             # C code calls it two or three times
+        if stopped:
+            names["work"]()
+        else:
+            sys.settrace(tracer.bootstrap_new_thread)
+            until(lambda: stopped)
+        return 0
+
+    def note(frame):
+        if frame.f_code.co_name == "stop":
+            stopped.append(1)
+            assert until(lambda: begun)
+        else:
+            over.append(1)
+    debugged.then, compare_in_c = note, ctypes.CFUNCTYPE(ctypes.c_int, ctypes.c_void_p, ctypes.c_void_p)(compare)
+    for idle in 0, 1:
+        stopped[:], begun[:], over[:] = [], [], []
+        tracer.set_idle_period(0)           # when an idle call is due, a line is looked at all the same
+        tracer.set_use_idle_thread(idle)
+        tracer.set_debug_all_threads(0)
+        tracer.start_trace()
+        names = debugged.load(begun=begun, over=over)
+        for line in 4, 6:
+            debugged.server.set_break(debugged.path, line)
+        start_new_thread(ctypes.CDLL(None).qsort, ((ctypes.c_int * 3)(), 3, 4, compare_in_c))
+        time.sleep(0.1)
+        names["stop"]()
+        assert until(lambda: over, 20), "no stop with%s idle thread" % ("" if idle else "out")
+        tracer.reset()
 
 
 @case

@@ -66,6 +66,7 @@ struct tTracerCore {
   tIdleThreadData idle_thread;
   int16_t save_and_restore_errno;
   bool greenlets_outdated;  // breakpoints have changed: to be told when the server is done with its changes
+  bool calls_missed;        // functions began in threads that ran untraced beside a stop
 };
 
 extern tTracerCore gSelf;

@@ -151,6 +151,17 @@ static bool goes_on_in_library(tDispatchCtx* ctx) {
   return true;
 }
 
+// Where one thread is debugged at a time, the others run untraced beside its stop. What begins then may go on when the
+// stop has ended, and its breakpoints count from there.
+static void note_untraced_event(tThreadData* thread, PyFrameObject* frame, int event) {
+  if (event == PyTrace_CALL) {
+    gSelf.calls_missed = true;
+    if (thread->bot_frame == py.Py_None) ReplaceRef(thread->bot_frame, frame);
+  } else if (event == PyTrace_RETURN && frame == thread->bot_frame) {
+    ReplaceRef(thread->bot_frame, py.Py_None);
+  }
+}
+
 // --- dispatch
 
 static void wait_and_dispatch(tDispatchCtx* ctx, bool idle_call_due) {
@@ -215,7 +226,10 @@ static int run_trace_call(tThreadData* thread, PyFrameObject* frame, int event, 
     return -1;
   if (thread->pending_exception && !is_end_of_loop(event, arg)) return raise_pending_exception(thread);
   if (dbgserver_mutex_held(thread)) return pass_over("recursive c_dispatch\n");  // the server's own code
-  if (!gSelf.debug_all_threads && gSelf.mutex_thread_id != kNobody) return pass_over("ignoring thread in c_dispatch\n");
+  if (!gSelf.debug_all_threads && gSelf.mutex_thread_id != kNobody) {
+    note_untraced_event(thread, frame, event);
+    return pass_over("ignoring thread in c_dispatch\n");
+  }
   if (!should_debug_thread(thread)) return pass_over("ignore thread by policy\n");
 
   tDispatchCtx ctx = {frame, event, arg, thread};

@@ -106,6 +106,7 @@ int update_all_f_trace_in_thread(PyThreadState* tstate, tThreadData* thread) {
 // --- all threads
 
 int schedule_f_trace_update() {
+  if (!gSelf.tracing) return 0;
   RecursionRoom room(kRoomForCalls);
   PyThreadState* current = py.PyThreadState_Get();
   bool failed = false;

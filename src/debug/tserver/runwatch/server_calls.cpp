@@ -41,6 +41,11 @@ void release_dbgserver_mutex(tThreadData* thread) {
   if (--gSelf.mutex_depth > 0) return;
   gSelf.mutex_thread_id = kNobody;
   release_thread_mutex(gSelf.dbgserver_mutex);
+  if (gSelf.calls_missed) {
+    gSelf.calls_missed = false;
+    SavedError saved;
+    schedule_f_trace_update();
+  }
   if (gSelf.idle_thread.use_idle_thread) update_trace_lines_in_other_leaf_frames();
 }
 
