@@ -1537,16 +1537,18 @@ def an_interrupt_during_an_idle_call():
     if VERSION < (3, 7) or EMULATED:        # where threads and signals don't go together
         return
     signal.signal(signal.SIGINT, signal.default_int_handler)
-    wanted, end = [], time.time() + LIMIT / 2
+    wanted = []
 
     def wait():                             # apart: Python 3.13 has a loop's jump back outside of a try block
         wanted.append(signal.SIGINT)
         while time.time() < end:
             pass
+        del wanted[:]                       # it would cut short what is said of the failure
 
     debugged = Debugged("", idle=lambda: wanted and os.kill(os.getpid(), wanted.pop()))
     debugged.tracer.set_use_idle_thread(1)
     debugged.tracer.start_trace()
+    end = time.time() + LIMIT / 2           # on a busy machine the start takes its time
     try:
         wait()
     except KeyboardInterrupt:
@@ -1630,7 +1632,11 @@ def start(function):
 
 def main(wanted):
     children = [(function.__name__, start(function)) for function in cases if not wanted or function.__name__ in wanted]
-    failed = [name for name, child in children if os.waitpid(child, 0)[1]]
+    failed = []
+    for name, child in children:
+        status = os.waitpid(child, 0)[1]
+        if status:
+            failed.append(name + (" (signal %d)" % os.WTERMSIG(status) if os.WIFSIGNALED(status) else ""))
     print("all held" if not failed else "failed: " + ", ".join(failed))
 
 
