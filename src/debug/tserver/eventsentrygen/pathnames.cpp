@@ -1,5 +1,5 @@
 // Canonical pathnames by a manager that is an object of Python: the first name under which a file was registered stands
-// for all others that its number on the disk or its checksum tells to be the same.
+// for all others that its number on the disk, where their links lead or its checksum tells to be the same.
 #include <stdlib.h>
 
 #include <string_view>

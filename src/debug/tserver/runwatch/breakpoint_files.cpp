@@ -138,7 +138,7 @@ void tracer_resolve_bp_filenames(tBPOpsData* bp, const char* module_filename) {
   bool found_any = false;
   for (int i = 0; i < count; ++i) found_any |= resolve_line(bp, lines[i], name, answer);
   free(lines);
-  if (found_any) ClearAnyBpsInAllCodeObjects(bp->co_table);  // else it is as with any other file
+  if (found_any) ClearAnyBpsInAllCodeObjects(bp->co_table);  // one without any changes nothing for other code
   DPRINTF(kLogBreakpoints, "Done resolving\n");
 }
 
