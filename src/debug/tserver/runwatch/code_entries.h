@@ -12,6 +12,7 @@ struct tCodeObjectEntry {
   int8_t resolved;          // the code's own file name was looked at: 1, or 2 with canonical pathnames in use
   int8_t any_bps;           // whether a breakpoint line lies in it; -1: not known
   bool is_known_function;   // a call of it was handled, and it neither loads a module nor sets a frame's f_trace
+  bool may_be_left_by;      // an exception that is remembered for a frame of it
   unsigned generation;      // of the breakpoints when any_bps was found
   unsigned undescribed_in;  // the generation of catch infos that was found to have none of its name
   // Sub-languages (their hooks live as long as the process): whose implementation is entered with this code, whose key

@@ -35,6 +35,10 @@ static void drop_all(tExcData* data, Unwanted unwanted) {
   }
 }
 
+static tCodeObjectEntry* entry_of(PyFrameObject* frame) {
+  return LookupCodeObjectEntry(&gSelf.code_objects, Owned(get_frame_code(frame)), true);
+}
+
 // Python 2 may not have made an exception object yet, but its traceback exists.
 static PyObject* kept_alive_in(PyObject* info) { return py.PyTuple_GetItem(info, py.major_version > 2 ? 1 : 2); }
 
@@ -71,6 +75,7 @@ int set_frame_exc_info(tExcData* data, PyFrameObject* frame, PyObject* info, boo
   });
   auto* e = static_cast<tFrameException*>(malloc(sizeof(tFrameException)));
   if (!e) return -1;
+  if (tCodeObjectEntry* entry = entry_of(frame)) entry->may_be_left_by = true;
   *e = {data->frame_exc_info, NewRef(frame), NewRef(info), kept_alive, reported};
   data->frame_exc_info = e;
   return 0;
@@ -81,8 +86,15 @@ static bool was_handled(const tFrameException* e) {
   return py.major_version == 2 && handled_exception() == e->kept_alive;
 }
 
+// A thousand greenlets may each keep one: the more there are, the less often they are looked through.
+static void drop_finished(tExcData* data) {
+  unsigned seen = 0;
+  drop_all(data, [&](tFrameException* e) { return ++seen && PyRefCount(e->kept_alive) == 1; });
+  data->events_to_pass = seen / 8;
+}
+
 PyObject* find_frame_exc_info(tExcData* data, PyFrameObject* frame, bool* reported) {
-  forget_finished_exceptions(data);
+  drop_finished(data);
   tFrameException* found = nullptr;
   for (tFrameException* e = data->frame_exc_info; e; e = e->next) {
     if (e->frame == frame && (!found || was_handled(found))) found = e;
@@ -93,6 +105,8 @@ PyObject* find_frame_exc_info(tExcData* data, PyFrameObject* frame, bool* report
 }
 
 bool has_frame_exc_info(const tExcData* data, PyFrameObject* frame) {
+  const tCodeObjectEntry* entry = entry_of(frame);
+  if (!entry || !entry->may_be_left_by) return false;
   const tFrameException* e = data->frame_exc_info;
   while (e && e->frame != frame) e = e->next;
   return e != nullptr;
@@ -106,7 +120,8 @@ void forget_frame_exc_info(tExcData* data, PyFrameObject* frame) {
 }
 
 void forget_finished_exceptions(tExcData* data) {
-  drop_all(data, [](tFrameException* e) { return PyRefCount(e->kept_alive) == 1; });
+  if (data->events_to_pass == 0) return drop_finished(data);
+  --data->events_to_pass;
 }
 
 void init_exc_data(tExcData* data) { *data = {}; }

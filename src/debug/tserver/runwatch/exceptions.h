@@ -18,6 +18,7 @@ struct tFrameException;
 
 struct tExcData {
   tFrameException* frame_exc_info;  // exceptions that may yet leave the frame they were seen in
+  unsigned events_to_pass;          // before the next look for those that the program has finished with
   PyObject* catch_infos;            // code name -> list of catch infos
   unsigned generation;              // of the catch infos
 };
