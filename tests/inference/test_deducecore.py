@@ -177,6 +177,24 @@ def test_lookups_are_counted_while_somebody_collects(engine, main, ctx):
                      "miss_steps": {32: 1, 33: 1}, "miss_names": {"x": 2}, "deep_hit_names": {"x": 1}}
 
 
+def test_hundreds_of_star_imports_that_lead_nowhere_are_gone_through_once(open_workspace):
+    count, stats = 60, {}
+    files = {f"models/m{i}.py": f"from missing_module import db\nfrom {('.', 'models', 'main')[i % 3]} import Gone\n" for i in range(count)}
+    workspace = open_workspace(files | {"models/__init__.py": "".join(f"from .m{i} import *\n" for i in range(count)),
+                                        "main.py": "from missing_module import *\nfrom models import *\n"})
+    engine = workspace.fManager.fDeduceCore
+    deducecore._DbgSetLookupStats(stats)
+    try:
+        assert not workspace.Resolve("main.py", 1, "db")
+    finally:
+        deducecore._DbgSetLookupStats(None)
+    assert count < stats["steps"] < 4 * count and workspace.fIncomplete == "missing-import-star"
+
+    computed = engine._fResolveImplCount  # each module leads back to the others
+    assert not workspace.Resolve("main.py", 1, "Gone")
+    assert engine._fResolveImplCount - computed < count
+
+
 def test_prefixes_and_the_logical_line_go_into_the_answer(workspace, engine, main):
     places = workspace.fManager.fLocCache
     answer = engine._SingleResolvedInfo(b":B:sint|0| x :L12", main)

@@ -17,6 +17,8 @@
 // Python calls every step by its name: faces.hpp.
 #pragma once
 
+#include <absl/functional/function_ref.h>
+
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/records/placestash/placestash.hpp"
@@ -94,8 +96,8 @@ class CDeduceCoreImpl final : public CDeduceCore {
   // ---- names.cpp
   Result _ResolveUsingLookupName(const Term& term, CInferContext& ctx);
   // The answer given or, where that says nothing, what the next star import or the next class or instance has.
-  Result ResolveNextStarImport(Result answer, LookupResults found, const Term& term, CInferContext& ctx);
-  Result ResolveNextHolder(const Result& first, LookupResults found, const Term& term, CInferContext& ctx);
+  Result ResolveNextStarImport(Result answer, const LookupResults& found, const Term& term, CInferContext& ctx);
+  Result ResolveNextHolder(const Result& first, const LookupResults& found, const Term& term, CInferContext& ctx);
   Result ResolveVisible(const LookupResults& found, const Term& term, CInferContext& ctx);
   bool IsMereValue(const Answer& single);  // an instance or a def, which no hint names; no type variable
   py::Ref<CScope> ScopeAround(CScope& scope);  // that of the builtins around a module, and nothing around these
@@ -122,6 +124,10 @@ class CDeduceCoreImpl final : public CDeduceCore {
   LookupResults LookupName(const Term& term, CInferContext& ctx, LookupOptions options = {}) override;
   LookupResults _LookupMultiPartName(const Term& term, size_t last_dot, CInferContext& ctx, LookupOptions options);
   LookupResults _LookupSinglePartName(const Term& term, CInferContext& ctx, LookupOptions options);
+  LookupResults InTypingIfDummy(LookupResult found, const Term& term, CInferContext& ctx, LookupOptions options);
+  // What else has a name that LookupName has found, one scope after the other until one suffices, and whether one did.
+  bool LookupFurther(const Term& term, CInferContext& ctx, absl::FunctionRef<bool(const LookupResults&)> suffices,
+                     LookupOptions options = {});
   std::optional<LookupResults> LookUpWithoutScopes(const Term& term, LookupOptions options);  // None, "a b" and such
 
   // ---- lookup_in_scope.cpp

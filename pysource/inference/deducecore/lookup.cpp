@@ -21,16 +21,12 @@ LookupResults FoundIn(const py::Ref<CScope>& scope, Term name, InfoBytes records
   return {{std::move(name), BlockFactsKey(scope, {}, {}), std::move(records)}};
 }
 
-// One search for one name.
+// One search for one name. It can go on behind what it has found.
 class ScopeSearch {
  public:
   // From a stub the search goes through the scopes of its module, into which the stub's records are merged.
   ScopeSearch(CDeduceCoreImpl& engine, const Term& term, LookupOptions options, CInferContext& ctx)
-      : engine_(engine),
-        ctx_(ctx),
-        name_(term),
-        to_pass_over_(options.passed_over),
-        query_{.pyi_only = options.pyi_file_only} {
+      : engine_(engine), ctx_(ctx), name_(term), query_{.pyi_only = options.pyi_file_only} {
     py::Ref<CScope> scope = term->scope;
     if (py::Ref<CScope> primary = options.use_primary_loc ? scope->GetScopeInPrimaryLoc() : nullptr) {
       secondary_file_ = term->loc;
@@ -43,10 +39,11 @@ class ScopeSearch {
     names_module_ = has_dot && scope->IsTopLevelModule();
   }
 
-  // Its name is empty when no scope defines it.
-  LookupResult Run() {
+  // Its name is empty when no scope defines it, or none of those that are left.
+  LookupResult Next() {
+    steps_ = 0;
     LookupResult found = Walk();
-    if (!found.name && to_pass_over_ == 0) found = in_secondary_;
+    if (!found.name) found = std::exchange(in_secondary_, {});
     if (_gLookupStats)
       _DbgRecordLookup(py::As<py::Dict>(_gLookupStats.get()), name_->name, steps_, bool(found.name), is_attribute_);
     found.records = WithRecordsPassed(found);
@@ -58,25 +55,25 @@ class ScopeSearch {
     const String& text = name_->name;
     bool leaf_only = text == "return" || text == "yield" || IsIndexedArgName(text);
     Isolation star_imports(ctx_, CInferContext::kMissingImportStar);
-    CBlockFactsIter scopes(*name_->scope, engine_, ctx_,
-                           {.include_builtins = !is_attribute_,
-                            .attrib_resolution = is_attribute_,
-                            .leaf_only = leaf_only,
-                            .skip_import_star = text.starts_with('_'),
-                            .fallback_leaf_loc = secondary_file_});
-    for (Facts facts : scopes) {
+    if (lacks_star_import_) ctx_.MarkAsIncomplete(CInferContext::kMissingImportStar);
+    if (!scopes_)
+      scopes_.emplace(*name_->scope, engine_, ctx_,
+                      ScopeWalk{.include_builtins = !is_attribute_,
+                                .attrib_resolution = is_attribute_,
+                                .leaf_only = leaf_only,
+                                .skip_import_star = text.starts_with('_'),
+                                .fallback_leaf_loc = secondary_file_});
+    for (Facts facts : *scopes_) {
       if (!facts) continue;
-      query_.include_names = scopes.fCurrIncludeNames;
-      query_.include_type_params = scopes.fCurrIncludeTypeParams;
+      query_.include_names = scopes_->fCurrIncludeNames;
+      query_.include_type_params = scopes_->fCurrIncludeTypeParams;
       ScopeFinding finding = SearchIn(*facts);
-      if (finding.primary && to_pass_over_ > 0) {
-        --to_pass_over_;
-        continue;
-      }
 
       // The name is there, so it doesn't matter what a star import would have brought.
-      if (finding.primary && !finding.records.empty() && ctx_.fReasonIncomplete == CInferContext::kMissingImportStar)
+      if (finding.primary && !finding.records.empty() && ctx_.fReasonIncomplete == CInferContext::kMissingImportStar) {
         ctx_.ClearIncomplete();
+        lacks_star_import_ = true;
+      }
       if (finding.primary || leaf_only)
         return {finding.primary ? finding.primary : finding.secondary, facts->key, finding.records};
       if (finding.secondary && !in_secondary_.name) in_secondary_ = {finding.secondary, facts->key, finding.records};
@@ -120,11 +117,12 @@ class ScopeSearch {
   CInferContext& ctx_;
   Term name_;  // without a leading dot
   Location secondary_file_;
-  int to_pass_over_;
   bool is_attribute_, names_module_;
   tIsDefinedFlags query_;
 
-  Py_ssize_t steps_ = 0;
+  std::optional<CBlockFactsIter> scopes_;
+  bool lacks_star_import_ = false;  // and the name was found nevertheless
+  Py_ssize_t steps_;
   LookupResult in_secondary_;  // what is private to a stub counts when nothing else does
   LookupResults passed_;
 };
@@ -200,19 +198,36 @@ std::optional<LookupResults> CDeduceCoreImpl::LookUpWithoutScopes(const Term& te
 
 LookupResults CDeduceCoreImpl::_LookupSinglePartName(const Term& term, CInferContext& ctx, LookupOptions options) {
   if (std::optional<LookupResults> known = LookUpWithoutScopes(term, options)) return std::move(*known);
-  LookupResult found = ScopeSearch(*this, term, options, ctx).Run();
+  LookupResult found = ScopeSearch(*this, term, options, ctx).Next();
   // The source may have a def where the stub has a class, as for typing.NamedTuple.
   if (!found.name && options.use_primary_loc && term->name.starts_with('.') && term->scope->GetScopeInPrimaryLoc()) {
     options.use_primary_loc = false;
     return _LookupSinglePartName(term, ctx, options);
   }
   if (!found.name && options.non_none_only) return {};
+  return InTypingIfDummy(std::move(found), term, ctx, options);
+}
 
+LookupResults CDeduceCoreImpl::InTypingIfDummy(LookupResult found, const Term& term, CInferContext& ctx,
+                                               LookupOptions options) {
   if (found.name && options.check_for_dummy_variable &&
       Typing().IsTypingPyiDummyVariable(found.name, found.records, ctx))
     return LookupName(GlobalScope(Places().GetTypingLoc())->ExprIn(term->name), ctx,
                       {.non_none_only = options.non_none_only, .check_for_dummy_variable = false});
   return {std::move(found)};
+}
+
+bool CDeduceCoreImpl::LookupFurther(const Term& term, CInferContext& ctx,
+                                    absl::FunctionRef<bool(const LookupResults&)> suffices, LookupOptions options) {
+  ScopeSearch search(*this, term, options, ctx);
+  if (!search.Next().name)  // then it was the stub that had it
+    return options.use_primary_loc && LookupFurther(term, ctx, suffices, {.use_primary_loc = false});
+  while (!ctx.OutOfTime()) {
+    LookupResult found = search.Next();
+    if (!found.name) return false;
+    if (suffices(InTypingIfDummy(std::move(found), term, ctx, {.non_none_only = true}))) return true;
+  }
+  return false;
 }
 
 LookupResult py::Convert<LookupResult>::From(PyObject* o, const char*) {

@@ -22,7 +22,6 @@ struct LookupOptions {
   bool check_for_dummy_variable = true;  // what the stub of typing binds to object() is sought in typing itself
   bool pyi_file_only = false;            // only a stub's records define the name
   bool use_primary_loc = true;           // from a stub, look in the module that it belongs to
-  int passed_over = 0;                   // so many of the scopes that define the name are left out, the first ones
 };
 
 template <>

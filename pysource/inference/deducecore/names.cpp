@@ -187,26 +187,28 @@ Result CDeduceCoreImpl::_ResolveUsingLookupName(const Term& term, CInferContext&
   const bool is_attribute = IsAttribute(*term);
   Result answer = is_attribute ? ResolveFound(found, term, ctx) : ResolveVisible(found, term, ctx);
   bool is_of_class = is_attribute && !term->scope->IsTopLevelModule();
-  return is_of_class ? ResolveNextHolder(answer, std::move(found), term, ctx)
-                     : ResolveNextStarImport(answer, std::move(found), term, ctx);
+  return is_of_class ? ResolveNextHolder(answer, found, term, ctx) : ResolveNextStarImport(answer, found, term, ctx);
 }
 
 // Models that know each other import one another back from the package that has them all by star imports. That leads in
 // a circle, but a later star import has the name.
-Result CDeduceCoreImpl::ResolveNextStarImport(Result answer, LookupResults found, const Term& term,
+Result CDeduceCoreImpl::ResolveNextStarImport(Result answer, const LookupResults& found, const Term& term,
                                               CInferContext& ctx) {
-  LookupOptions options{.non_none_only = true};
-  while (answer->resolved.empty() && IsStarImported(found, *term, Places()) && !ctx.OutOfTime()) {
-    ++options.passed_over;
-    found = LookupName(term, ctx, options);
-    if (IsStarImported(found, *term, Places())) answer = ResolveFound(found, term, ctx);  // and no builtin
-  }
+  if (!answer->resolved.empty() || !IsStarImported(found, *term, Places())) return answer;
+  // A search tells all who ask why its context is incomplete. In ctx that could be a circle which an answer has met,
+  // and nothing above would be cached.
+  SubContext search(ctx);
+  LookupFurther(term, search, [&](const LookupResults& next) {
+    if (!IsStarImported(next, *term, Places())) return true;  // a builtin
+    answer = ResolveFound(next, term, ctx);
+    return !answer->resolved.empty();
+  });
   return answer;
 }
 
 // Where a class doesn't say what its attribute is, as in `self.name = self.name.strip()`, the next that has it may.
 // None hides what that one binds, but neither its annotation nor what the class's own class methods set.
-Result CDeduceCoreImpl::ResolveNextHolder(const Result& first, LookupResults found, const Term& term,
+Result CDeduceCoreImpl::ResolveNextHolder(const Result& first, const LookupResults& found, const Term& term,
                                           CInferContext& ctx) {
   const bool is_known = !SaysNothing(first->resolved, *this, ctx);
   const py::Ref<CScope> holder = found[0].key->for_scope;
@@ -215,13 +217,14 @@ Result CDeduceCoreImpl::ResolveNextHolder(const Result& first, LookupResults fou
     return !is_known || MayHoldHint(next) || (scope.IsInstance() && scope.ClassForInstance() == holder);
   };
   Result answer = first;
-  LookupOptions options{.non_none_only = true};
-  while (std::ranges::all_of(answer->resolved, IsNone) || (!is_known && SaysNothing(answer->resolved, *this, ctx))) {
-    if (found.empty() || ctx.OutOfTime()) return first;
-    ++options.passed_over;
-    found = LookupName(term, ctx, options);
-    if (std::ranges::any_of(found, counts)) answer = ResolveFound(found, term, ctx);
-  }
+  auto suffices = [&] {
+    return !std::ranges::all_of(answer->resolved, IsNone) && (is_known || !SaysNothing(answer->resolved, *this, ctx));
+  };
+  auto try_next = [&](const LookupResults& next) {
+    if (std::ranges::any_of(next, counts)) answer = ResolveFound(next, term, ctx);
+    return suffices();
+  };
+  if (!suffices() && !LookupFurther(term, ctx, try_next)) return first;
   // What replaces a method, as `self.items = items` in a subclass of dict, needn't be one.
   return std::ranges::any_of(answer->resolved, &CSingleResolvedInfo::IsDef) ? first : answer;
 }
