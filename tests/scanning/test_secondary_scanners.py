@@ -243,3 +243,12 @@ def test_a_class_has_what_its_own_methods_set_however_many_others_set_more(open_
     cats = "class Cat:\n    def __new__(cls):\n        cat = super().__new__(cls)\n        cat.name = ''\n"
     w = open_workspace({"cats.py": cats, "all.py": f"from cats import Cat\n{setters}", "main.py": "from cats import Cat\n"})
     assert w.Resolve("main.py", 2, "Cat().x0") and w.Resolve("main.py", 2, "Cat().name") == [STR]
+
+
+def test_each_of_twenty_defs_that_set_attributes_of_a_class_may_be_edited(open_workspace):
+    setters = [f"def f{i}(cat: Cat):\n    cat.x{i} = 1\n" for i in range(20)]
+    text = "class Cat: pass\n" + "".join(setters)
+    w = open_workspace({"main.py": text})
+    w.Edit("main.py", text + "    cat.name = ''\n# the line being edited defines nothing")
+    w.Settle()
+    assert [name for name in ("name", *(f"x{i}" for i in range(20))) if not w.Resolve("main.py", 1, f"Cat().{name}")] == []

@@ -19,7 +19,10 @@ Facts CSingleScopeSecondaryScanner::DerivedInfo(const py::Ref<CScope>& scope, CI
   const py::Ref<CScope> target = scope.For("Unspecialized").Unspecialized();
   const bool in_own_file = target->loc == ScannedScope().loc;
   py::Assert(in_own_file || _AddDerivedFor(target->loc));
-  const Py_ssize_t count = CountRecords(target, ctx);
+  const FactsKey key = BlockFactsKey(target, Shared().fDerivedScanName, fScope);
+  Py_ssize_t count = CountRecords(target, ctx);
+  if (count > kMaxDerivedMergedKeys)  // the scan's former facts don't count: these take their place
+    if (const Facts merged = Cache().GetBlockFacts(target); merged && merged->merged_keys.Contains(key)) --count;
   // What a class's own methods set, such as __new__, counts whatever others have set before.
   const py::Ref<CScope> cls = ScannedScope().Parent();
   const bool is_of_own_class = cls && !cls->IsTopLevelModule() && target == cls->InstanceForClass();
@@ -31,7 +34,7 @@ Facts CSingleScopeSecondaryScanner::DerivedInfo(const py::Ref<CScope>& scope, CI
 
   Facts derived = fDerivedInfoDict.Get(target);
   if (!derived) {
-    derived = py::New<CBlockFacts>(BlockFactsKey(target, Shared().fDerivedScanName, fScope), InfoBytes(""),
+    derived = py::New<CBlockFacts>(key, InfoBytes(""),
                                    in_own_file ? Primary().DiskMtime() : Cache().GetDiskModTimeUsed(target->loc),
                                    Primary().incomplete);
     fDerivedInfoDict.Set(target, derived);
