@@ -1,5 +1,5 @@
-// Logical lines: one statement of Python source, or one line that holds only a comment, with its tokens, what kind of
-// statement it is, and the expressions embedded in it.
+// Logical lines: one statement of Python source, with those that follow it behind ";", or one line that holds only a
+// comment; with its tokens, what kind of statement it is, and the expressions embedded in it.
 #pragma once
 
 #include <cstdint>
