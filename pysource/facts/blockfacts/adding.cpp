@@ -13,7 +13,7 @@ struct Changes {
 
   bool empty() const { return info.empty() && incomplete.empty(); }
 
-  // While a key was marked, lookups went without its record: even an equal one is news to those who asked then.
+  // While a key was marked, lookups went without its facts: even equal ones are news to those who asked then.
   void Note(const py::Ref<CScope>& scope, FactsChange change, bool was_marked) {
     if (change == kInfoChanged || was_marked) _AddToChangedDict(info, scope);
     else if (change == kIncompleteChanged) _AddToChangedDict(incomplete, scope);
@@ -143,7 +143,7 @@ void CInfoCacheImpl::AddBlockFactsListForSingleScan(const py::Ref<CScope>& scann
   allow_write ? _DoIdle() : _ScheduleIdle();
 }
 
-// Storing a record clears its key's mark, so a key that still has one was not produced again.
+// Storing facts clears their key's mark, so a key that still has one was not produced again.
 void CInfoCacheImpl::FinishedWithScans(const py::Ref<CScope>& scope, const String& scan_name) {
   Log().Log1("FinishedWithScans called scan_name = %r, scope = %r", scan_name, scope);
   if (!_GetPerFile(scope->loc, false)) return;

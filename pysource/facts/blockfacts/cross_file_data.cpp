@@ -69,7 +69,7 @@ void KeyIndex::Clear() {
 
 // ---- beginning and clearing
 
-// A record that moves between the two stores is in neither for a moment, so whether anything of its file is left can't
+// Facts that move between the two stores are in neither for a moment, so whether anything of their file is left can't
 // be told now.
 static void OnLocRemoved(PyObject* index, PyObject*, const Location& loc) {
   py::Native<_CCrossFileData>(index)->_fInfoCache.For("_fSerializedStore").Store()._MaybeDiscardLocInIdle(loc);
@@ -179,7 +179,7 @@ FactsKeys _CCrossFileData::GetForLocNeedsScanInfoKeys(const Location& loc, const
   return FindInIndex(marked.by_for_loc, loc, scope_set, scan_name_set);
 }
 
-// ---- held records
+// ---- held facts
 
 Facts _CCrossFileData::UpdateExistingSourceInfo(const FactsKey& key, const Facts& info) {
   if (py::gAssertions) py::Assert(IsRegistered(key));
@@ -202,8 +202,8 @@ Facts _CCrossFileData::LookupExistingSourceInfo(const FactsKey& key) {
   return held ? held : SetAside().GetValueForKey<CBlockFacts>(*key);
 }
 
-_CCrossFileData::HeldRecords _CCrossFileData::GetInfoDictForScope(const py::Ref<CScope>& scope) {
-  return scope ? Held().GetValueDictForScope<CBlockFacts>(*scope) : HeldRecords();
+_CCrossFileData::HeldFacts _CCrossFileData::GetInfoDictForScope(const py::Ref<CScope>& scope) {
+  return scope ? Held().GetValueDictForScope<CBlockFacts>(*scope) : HeldFacts();
 }
 
 Py_ssize_t _CCrossFileData::GetInfoCountForScope(const py::Ref<CScope>& scope, bool include_trimmed) {
@@ -216,7 +216,7 @@ Scopes _CCrossFileData::GetScopesWithExistingInfo(const Location& loc, bool incl
   return scopes;
 }
 
-_CCrossFileData::HeldRecords _CCrossFileData::PopTrimmedTransientInfoDictForScope(const py::Ref<CScope>& scope) {
+_CCrossFileData::HeldFacts _CCrossFileData::PopTrimmedTransientInfoDictForScope(const py::Ref<CScope>& scope) {
   return SetAside().PopValueDictForScope<CBlockFacts>(scope.For("loc"));
 }
 
@@ -237,7 +237,7 @@ FactsKeys _CCrossFileData::GetDependentScanKeys(const Location& loc, const Scope
   return WithoutNone(DependentScans().GetDependentKeys(loc, scope_set));
 }
 
-void _CCrossFileData::NoteScanWithoutRecord(const FactsKey& key, const ScopeSet& scopes_seen) {
+void _CCrossFileData::NoteScanWithoutFacts(const FactsKey& key, const ScopeSet& scopes_seen) {
   if (scopes_seen.empty()) DependentScans().RemoveFromCache(key);
   else DependentScans().AddToCache(key, py::ToPython(true), scopes_seen);
 }
@@ -254,22 +254,22 @@ static ScopeSet FilesOf(const ScopeSet& scopes) {
   return files;
 }
 
-// A record that the store or the database can give again is forgotten with its key. A transient one is set aside.
-// A marked key stays: else its stale record would come back unannounced, and its scan find nothing to tell or remove.
+// Facts that the store or the database can give again are forgotten with their key. Transient ones are set aside.
+// A marked key stays: else its facts would come back unannounced, and its scan find nothing to tell or remove.
 void _CCrossFileData::Trim(Py_ssize_t count) {
   if (count < 0) count = std::max<Py_ssize_t>(_fActiveScopeTrimCount, 0);
   if (Held().Length() < count) return;
   while (Held().Length() > count * 3 / 4) {
-    auto [scope, records] = Held().PopLastItem<CBlockFacts>();
+    auto [scope, facts] = Held().PopLastItem<CBlockFacts>();
     FactsKeys forgotten;
-    for (auto [key, info] : records) {
+    for (auto [key, info] : facts) {
       if (IsIrreplaceable(info.For("IsTransient"))) SetAside().SetValue(key.For("for_scope"), *info);
       else if (!NeedsScan(key)) forgotten.Add(key);
     }
     RemoveInfoKeySet(forgotten);
     for (const FactsKey& key : forgotten)
       if (!Cache()._IsPrimaryKey(key))
-        Unwatched().AddToCache(key, py::ToPython(true), FilesOf(records.Get(key)->scopes_seen.Get()));
+        Unwatched().AddToCache(key, py::ToPython(true), FilesOf(facts.Get(key)->scopes_seen.Get()));
   }
 }
 

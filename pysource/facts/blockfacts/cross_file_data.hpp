@@ -1,5 +1,5 @@
-// The keys of the records that are in use, across all files: which there are, which of them are stale, the records
-// that are held for them, and which scans depend on which scopes.
+// The keys of the facts that are in use, across all files: which there are, which of them are marked, the facts that
+// are held for them, and which scans depend on which scopes.
 //
 // Emits "needs-scan-keys-updated" (this, the keys newly marked or None, the keys no longer marked or None).
 #pragma once
@@ -29,7 +29,7 @@ struct KeyIndex {
 
 class _CCrossFileData final : public CDestroyable {
  public:
-  using HeldRecords = KeyedGroup<CBlockFacts>;
+  using HeldFacts = KeyedGroup<CBlockFacts>;
   using ScanNames = OrderedSet<String>;
 
   py::Ref<CInfoCacheImpl> _fInfoCache;
@@ -52,7 +52,7 @@ class _CCrossFileData final : public CDestroyable {
   // ---- keys. Queries give them sorted; a null filter lets everything through, as does the scan name "*".
   bool IsRegistered(const FactsKey& key) const { return registered.all.Contains(key); }
   void AddInfoKey(const FactsKey& key) { registered.Add(key); }
-  void RemoveInfoKey(const FactsKey& key);  // with its record and its mark
+  void RemoveInfoKey(const FactsKey& key);  // with its facts and its mark
   void RemoveInfoKeySet(const FactsKeys& key_set);
   FactsKeys GetInfoKeysByForLoc(const Location& loc, const Scopes* scope_set = nullptr,
                                 const ScanNames* scan_name_set = nullptr) const;
@@ -60,7 +60,7 @@ class _CCrossFileData final : public CDestroyable {
                                   const ScanNames* scan_name_set = nullptr) const;
   KeyIndex::ByScope GetForLocDict(const Location& for_loc) const { return registered.by_for_loc.Get(for_loc); }
 
-  // ---- marks. One hides the key's record, cancels its write and has its row deleted; the record stays for comparison.
+  // ---- marks. One hides the key's facts, cancels their write and has their row deleted; they stay for comparison.
   bool NeedsScan(const FactsKey& key) const { return !marked.all.empty() && marked.all.Contains(key); }
   bool AddNeedsScanInfoKey(const FactsKey& key, bool emit = false);  // whether it is newly marked
   FactsKeys AddNeedsScanInfoKeySet(const FactsKeys& key_set);        // those newly marked, and all of the primary scan
@@ -72,20 +72,20 @@ class _CCrossFileData final : public CDestroyable {
   FactsKeys GetForLocNeedsScanInfoKeys(const Location& loc, const Scopes* scope_set = nullptr,
                                        const ScanNames* scan_name_set = nullptr) const;
 
-  // ---- held records
+  // ---- held facts
   Facts UpdateExistingSourceInfo(const FactsKey& key, const Facts& info);  // gives the one before; none drops it
   void Hold(const Facts& info);                                            // registers its key first
   Facts LookupExistingSourceInfo(const FactsKey& key);
-  HeldRecords GetInfoDictForScope(const py::Ref<CScope>& scope);  // live, or empty; without those set aside
+  HeldFacts GetInfoDictForScope(const py::Ref<CScope>& scope);  // live, or empty; without those set aside
   Py_ssize_t GetInfoCountForScope(const py::Ref<CScope>& scope, bool include_trimmed = true);
   Scopes GetScopesWithExistingInfo(const Location& loc, bool include_trimmed = true) const;
-  HeldRecords PopTrimmedTransientInfoDictForScope(const py::Ref<CScope>& scope);
+  HeldFacts PopTrimmedTransientInfoDictForScope(const py::Ref<CScope>& scope);
   void TakeBackSetAside(const py::Ref<CScope>& scope);
   FactsKeys GetDependentScanKeys(const Location& loc, const Scopes* scope_set) const;
-  void NoteScanWithoutRecord(const FactsKey& key, const ScopeSet& scopes_seen);  // its key stays unregistered
+  void NoteScanWithoutFacts(const FactsKey& key, const ScopeSet& scopes_seen);  // its key stays unregistered
   void Trim(Py_ssize_t count = -1);
-  // When a file has come to look different, or isn't watched any more, answers must go that rest on derived records
-  // which were taught through it and whose keys were trimmed.
+  // When a file has come to look different, or isn't watched any more, answers must go that rest on derived facts which
+  // were taught through it and whose keys were trimmed.
   void AnnounceUnwatched(const Location& loc);
 
  private:
@@ -96,5 +96,5 @@ class _CCrossFileData final : public CDestroyable {
   CScopeDependantCache& Unwatched() const { return unwatched_.For("_fCache"); }
   void AnnounceMarks(const FactsKeys* added_set, const FactsKeys* removed_set);
 
-  py::Ref<CScopeDependantCache> unwatched_;  // the trimmed keys of derived records, by the files that these rested on
+  py::Ref<CScopeDependantCache> unwatched_;  // the trimmed keys of derived facts, by the files that these rested on
 };

@@ -19,7 +19,7 @@ void CInfoCacheImpl::SetDerivedRefinementMarkPolicy(const py::Ref<CDerivedRefine
   _fDerivedRefinementMarkPolicy = policy;
 }
 
-// A method that sets nothing on its instance has no part in the instance's record.
+// A method that sets nothing on its instance has no part in the instance's facts.
 bool CInfoCacheImpl::_MethodStoreSkipsInstanceDeps(const CBlockFacts& added_info) {
   if (!added_info.inst_type_equivs.empty() || !added_info._inst_domains.empty()) return false;
   py::Ref<CScope> scope = added_info.key->for_scope;
@@ -53,7 +53,7 @@ void CInfoCacheImpl::_MaybeInvalidateDependantScans(const CBlockFacts& added_inf
     KeepWhatMayBeMarked(dep_keys, skip_instances);
   }
 
-  // The scan that is running makes its own records anew; and what it has read must not chase it in a circle.
+  // The scan that is running makes its own facts anew; and what it has read must not chase it in a circle.
   ScopeSet sources = added_info.scopes_seen.Get();
   dep_keys.RemoveIf([&](const FactsKey& other) {
     if (other->scan_name != key->scan_name) return false;
@@ -105,7 +105,7 @@ void CInfoCacheImpl::NoteWhetherCallersAreAwaited(const py::Ref<CScope>& def) {
   if (std::ranges::any_of(callers, has_new_text)) Index().told_anew.insert(def);
 }
 
-// A call whose record is as before may be news all the same: where the def was scanned without it, and where the caller
+// A call whose facts are as before may be news all the same: where the def was scanned without it, and where the caller
 // passes on what it is given itself, and that is something else now.
 void CInfoCacheImpl::TellAnew(const CBlockFacts& call, FactsChange change, bool was_awaited, bool was_told_anew,
                               ScanRequests& needs_scan) {

@@ -48,8 +48,8 @@ class CInfoCache : public CDestroyable {
                                               const std::vector<Facts>& block_facts_list, bool allow_write = false);
   virtual std::optional<double> GetDiskModTimeUsed(const Location& loc, bool read_if_needed = true);  // by its facts
 
-  // The primary record merged with the derived ones, and with those of the secondary files; empty without a primary
-  // record. Scans that are missing or stale go into needs_scan_set, which is empty before.
+  // The primary facts merged with the derived ones, and with those of the secondary files; empty without primary ones.
+  // Scans that are missing, or have to run again, go into needs_scan_set, which is empty before.
   virtual Facts GetBlockFacts(const py::Ref<CScope>& scope, bool merge_secondary = true,
                               ScanRequests* needs_scan_set = nullptr);
   virtual Facts GetPrimaryBlockFacts(const py::Ref<CScope>& scope);  // unmerged
@@ -60,7 +60,7 @@ class CInfoCache : public CDestroyable {
   virtual bool WriteToDatabase(const std::optional<std::vector<Location>>& loc_seq = {},
                                std::optional<double> max_time = {});
   virtual void ScheduleWriteToDatabase();
-  virtual void FinishedWithScans(const py::Ref<CScope>& scope, const String& scan_name);  // drops what stayed stale
+  virtual void FinishedWithScans(const py::Ref<CScope>& scope, const String& scan_name);  // drops what is marked
   virtual void Trim();
   virtual void BeginDeferScopesModified();  // see DeferredScopesModified
   virtual void FlushScopesModified();

@@ -44,10 +44,10 @@ struct InfoCacheFaces {
   }
   static bool AddList(Cache& cache, const py::Ref<CScope>& scanned_scope, PyObject* scan_name, py::List list,
                       bool allow_write) {
-    std::vector<Facts> records = kImplements ? py::As<std::vector<Facts>>(list.get()) : std::vector<Facts>();
-    for (const Facts& info : records) Given(info);
+    std::vector<Facts> facts = kImplements ? py::As<std::vector<Facts>>(list.get()) : std::vector<Facts>();
+    for (const Facts& info : facts) Given(info);
     String name = kImplements ? py::As<String>(scan_name) : String();
-    cache.Cache::AddBlockFactsListForSingleScan(Given(scanned_scope), name, records, allow_write);
+    cache.Cache::AddBlockFactsListForSingleScan(Given(scanned_scope), name, facts, allow_write);
     return true;
   }
   static Facts GetBlockFacts(Cache& cache, const py::Ref<CScope>& scope, bool merge_secondary, py::Set needs_scan_set) {

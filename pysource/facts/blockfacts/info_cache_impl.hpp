@@ -1,8 +1,8 @@
 // The one implementation of the info cache.
 //
-// A record lies in up to three places: decoded in the cross-file index, while its scope is in use or when it exists
-// nowhere else; serialized in the record store; and in the database. A lookup brings the records of a scope into the
-// first, and keeps what it merges of them until a scope that went into that changes.
+// Facts lie in up to three places: decoded in the cross-file index, while their scope is in use or when they exist
+// nowhere else; serialized in the record store; and in the database. A lookup brings those of a scope into the first,
+// and keeps what it merges of them until a scope that went into that changes.
 #pragma once
 
 #include "pysource/facts/blockfacts/info_cache.hpp"
@@ -179,7 +179,7 @@ class CInfoCacheImpl final : public CInfoCache {
   void ReportMissingScope(const py::Ref<CScope>& scope, _CPerFileEntry& per_file, LookupNotes& notes);
   void DecodeRecords(const py::Ref<CScope>& scope, LookupNotes& notes);
   void AddClassesFromParent(const py::Ref<CScope>& scope, const RecordsOfFiles& classes);
-  Py_ssize_t CountRecordsInOwnFile(const py::Ref<CScope>& scope);
+  Py_ssize_t CountFactsInOwnFile(const py::Ref<CScope>& scope);
   bool CatchUpWithFile(_CPerFileEntry& per_file, double scanned_mtime);
   void KeepWhatMayBeMarked(FactsKeys& dep_keys, bool skip_instances);
 };

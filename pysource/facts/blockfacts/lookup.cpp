@@ -1,4 +1,4 @@
-// The facts of a scope: gathering its records from wherever they lie, and merging them.
+// The facts of a scope: gathered from wherever they lie, and merged.
 #include "pysource/facts/blockfacts/cross_file_data.hpp"
 #include "pysource/facts/blockfacts/diagnostics.hpp"
 #include "pysource/facts/blockfacts/ide_calls.hpp"
@@ -15,7 +15,7 @@ void LookupNotes::See(const py::Ref<CScope>& scope) {
   if (scope && !(scope->fStableLoc && scope->fPrimaryScanned)) scopes_seen.Add(scope);
 }
 
-// ---- the records of a scope in its own file
+// ---- the facts of a scope in its own file
 
 py::DictOf<FactsKey, Facts> CInfoCacheImpl::_GetInfoDictForScope(const py::Ref<CScope>& scope, LookupNotes& notes) {
   Index().TakeBackSetAside(scope);
@@ -53,7 +53,7 @@ void CInfoCacheImpl::DecodeRecords(const py::Ref<CScope>& scope, LookupNotes& no
 
   for (const FactsKey& key : Index().AddNeedsScanInfoKeySet(dropped)) notes.AddToNeedsScan(key->Request());
   for (const FactsKey& key : dropped) Store().RemoveRecordForKey(*key);  // only now: it tells what its row rests on
-  // Not every caller passes the notes on, and a scope that is left without records never says again that it needs one.
+  // Not every caller passes the notes on, and a scope that is left without facts never says again that it needs one.
   _EmitNeedsScanAdded(damaged, {});
 }
 
@@ -61,7 +61,7 @@ static bool IsPresent(const _CPerFileEntry& per_file) {
   return per_file.disk_mtime == kFileModifiedInMemoryMtime || py::Ask<"DoesResourceExist", bool>(per_file.loc);
 }
 
-// A scope without any record doesn't exist, if its file's primary scan is done. But every file has a top level.
+// A scope without any facts doesn't exist, if its file's primary scan is done. But every file has a top level.
 void CInfoCacheImpl::ReportMissingScope(const py::Ref<CScope>& scope, _CPerFileEntry& per_file, LookupNotes& notes) {
   bool scanned = per_file.IsPrimaryScanDone();
   if ((scanned && !scope->IsTopLevelModule()) || !IsPresent(per_file)) return;
@@ -84,7 +84,7 @@ std::vector<Facts> CInfoCacheImpl::_GetInfoListToMerge(const py::Ref<CScope>& sc
 
   auto held = _GetInfoDictForScope(scope, notes);
   if (!held) return {};
-  std::vector<Facts> records;
+  std::vector<Facts> facts;
   bool has_primary = false;
   for (auto [key, info] : held) {
     if (info.For("does_not_exist").does_not_exist) continue;
@@ -95,7 +95,7 @@ std::vector<Facts> CInfoCacheImpl::_GetInfoListToMerge(const py::Ref<CScope>& sc
     bool is_primary = _IsPrimaryKey(key);
     notes.See(key->scanned_scope);
     notes.scopes_seen.Add(info->scopes_seen.Get());
-    records.insert(is_primary ? records.begin() : records.end(), info);
+    facts.insert(is_primary ? facts.begin() : facts.end(), info);
     has_primary |= is_primary;
   }
   Scopes this_one{scope};
@@ -103,11 +103,11 @@ std::vector<Facts> CInfoCacheImpl::_GetInfoListToMerge(const py::Ref<CScope>& sc
     notes.AddToNeedsScan(key->Request());
   notes.See(scope);
   if (!has_primary) return {};
-  if (records.front()->scope_kind == kInstanceKind) notes.See(scope->ClassForInstance());
-  return records;
+  if (facts.front()->scope_kind == kInstanceKind) notes.See(scope->ClassForInstance());
+  return facts;
 }
 
-// What was merged may have outlasted the records, so that nobody has read them again.
+// What was merged may have outlasted the facts it is made of, so that nobody has read them again.
 Facts CInfoCacheImpl::GetPrimaryBlockFacts(const py::Ref<CScope>& scope) {
   Store().ReadScopeIfNeeded(*_GetPerFile(scope.For("loc").loc, true), *scope);
   LookupNotes unheeded;
@@ -132,16 +132,16 @@ py::Own<py::Tuple> CInfoCacheImpl::_GetSecondaryFiles(const Location& primary_lo
 Facts CInfoCacheImpl::MergeAnew(const py::Ref<CScope>& scope, const py::Own<py::Tuple>& secondary_files,
                                 LookupNotes& notes) {
   notes.See(scope);
-  std::vector<Facts> records = _GetInfoListToMerge(scope, notes);
+  std::vector<Facts> facts = _GetInfoListToMerge(scope, notes);
   for (const py::Object& file : py::Each(secondary_files.get()))
-    std::ranges::move(_GetInfoListToMerge(scope->ReplaceLoc(Location(file)), notes), back_inserter(records));
-  if (records.empty()) {
+    std::ranges::move(_GetInfoListToMerge(scope->ReplaceLoc(Location(file)), notes), back_inserter(facts));
+  if (facts.empty()) {
     Log().Log1("GetBlockFacts(%r, %r): info_list is None\n  needs_scan_set = %r", scope->loc, scope->name,
                notes.needs_scan);
     return {};
   }
-  Facts merged = records.front()->Copy(false, false);
-  MergeBlockFactsSeq(*merged, std::span(records).subspan(1), {});
+  Facts merged = facts.front()->Copy(false, false);
+  MergeBlockFactsSeq(*merged, std::span(facts).subspan(1), {});
   return merged;
 }
 
@@ -188,7 +188,7 @@ Facts CInfoCacheImpl::GetBlockFacts(const py::Ref<CScope>& scope, bool merge_sec
 
 // ---- counting what would be merged
 
-Py_ssize_t CInfoCacheImpl::CountRecordsInOwnFile(const py::Ref<CScope>& scope) {
+Py_ssize_t CInfoCacheImpl::CountFactsInOwnFile(const py::Ref<CScope>& scope) {
   Store().ReadScopeIfNeeded(*_GetPerFile(scope->loc, true), *scope);
   LookupNotes unheeded;
   Py_ssize_t count = 0;
@@ -202,9 +202,9 @@ Py_ssize_t CInfoCacheImpl::CountRecordsInOwnFile(const py::Ref<CScope>& scope) {
 }
 
 Py_ssize_t CInfoCacheImpl::CountBlockFactsRecords(const py::Ref<CScope>& scope, bool merge_secondary) {
-  Py_ssize_t count = CountRecordsInOwnFile(scope);
+  Py_ssize_t count = CountFactsInOwnFile(scope);
   if (merge_secondary)
     for (const Location& file : py::As<std::vector<Location>>(_GetSecondaryFiles(scope->loc)))
-      count += CountRecordsInOwnFile(scope->ReplaceLoc(file));
+      count += CountFactsInOwnFile(scope->ReplaceLoc(file));
   return count > 0 ? count : -1;
 }

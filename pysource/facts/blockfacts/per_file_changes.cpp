@@ -88,7 +88,7 @@ void _CPerFileEntry::InvalidateAll(FactsKeys& changed_key_set) {
   stale.Add(Index().GetDependentScanKeys(loc, nullptr));
   stale.RemoveIf([&](const FactsKey& key) {
     if (Index().IsRegistered(key)) return false;
-    Index().NoteScanWithoutRecord(key, {});  // the text that it read is no longer an unsaved one
+    Index().NoteScanWithoutFacts(key, {});  // the text that it read is no longer an unsaved one
     return true;
   });
   CountCacheEvent("needs-scan", "mtime-change", stale.size());

@@ -62,7 +62,7 @@ static String JoinScanNames(const std::set<std::string>& names) {
 void CInfoCacheImpl::NoteUnsavedScopesRead(const py::Ref<CScope>& scanned_scope, const String& scan_name,
                                            const ScopeSet& scopes) {
   const py::Ref<CScope> whole_file = WildcardScope(scanned_scope.For("loc").loc);
-  Index().NoteScanWithoutRecord(BlockFactsKey(whole_file, scan_name, scanned_scope), scopes);
+  Index().NoteScanWithoutFacts(BlockFactsKey(whole_file, scan_name, scanned_scope), scopes);
 }
 
 void CInfoCacheImpl::ChangeScansDone(const Location& loc, const String& scan_name, bool done,
