@@ -50,9 +50,9 @@ FactsKeys ScansThatDependOn(const py::Ref<CScope>& scope, const _CCrossFileData&
 // A scan has read another version of the file than the entry knows. Is that the present one?
 bool CInfoCacheImpl::CatchUpWithFile(_CPerFileEntry& per_file, double scanned_mtime) {
   if (GetDiskMTime(per_file.loc) != scanned_mtime) return false;
-  FactsKeys stale;
-  per_file.UpdateDiskMtime(scanned_mtime, stale);
-  _EmitNeedsScanAdded(stale, {per_file.loc}, 2);
+  FactsKeys marked;
+  per_file.UpdateDiskMtime(scanned_mtime, marked);
+  _EmitNeedsScanAdded(marked, {per_file.loc}, 2);
   return true;
 }
 

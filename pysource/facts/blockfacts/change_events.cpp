@@ -66,15 +66,15 @@ void CInfoCacheImpl::OnExternalChanges(const py::Object& locs_changed) {
   Locations known;
   for (const Location& loc : py::As<std::vector<Location>>(locs_changed))
     if (_fPerFileDict.Contains(loc)) known.Add(loc);
-  FactsKeys stale;
+  FactsKeys marked;
   for (const Location& loc : known) {
     PerFile per_file = _fPerFileDict.Get(loc);
     if (!per_file || per_file->disk_mtime == kFileModifiedInMemoryMtime) continue;  // the editor's text counts
     py::Object change = py::Object::Take(PyObject_GetItem(locs_changed.get(), loc.OrNone()));
     double mtime = py::As<double>(py::Object::Take(PySequence_GetItem(change.get(), 1)));
-    per_file->UpdateDiskMtime(std::max(mtime, kFileDoesNotExistMtime), stale);
+    per_file->UpdateDiskMtime(std::max(mtime, kFileDoesNotExistMtime), marked);
   }
-  _EmitNeedsScanAdded(stale, known, kPriorityOfChangesOnDisk);
+  _EmitNeedsScanAdded(marked, known, kPriorityOfChangesOnDisk);
 }
 
 // ---- discarding

@@ -35,13 +35,12 @@ class _CCrossFileData final : public CDestroyable {
   py::Ref<CInfoCacheImpl> _fInfoCache;
   Py_ssize_t _fActiveScopeTrimCount = 0;
   KeyIndex registered;
-  KeyIndex marked;  // as needing a scan; always registered too
-  // Defs that were scanned while it wasn't known what a changed text passes them; and those to be scanned, since
-  // callers pass them something else.
+  KeyIndex marked;  // always registered too
+  // Defs. blockfacts.hpp tells what these states are.
   absl::flat_hash_set<py::Ref<CScope>> awaiting_callers, told_anew;
   py::Ref<_CKeyedUsageDictByLocScope> _fInfoDictByScope;
   py::Ref<CScopeDependantCache> _fDependentScans;
-  py::Ref<_CKeyedUsageDictByLocScope> _fTrimmedTransientInfoDict;  // what trimming set aside: it exists nowhere else
+  py::Ref<_CKeyedUsageDictByLocScope> _fTrimmedTransientInfoDict;  // what is set aside
 
   PY_COLLECTED(CDestroyable, _fInfoCache, registered.by_scanned_loc, registered.by_for_loc, marked.by_scanned_loc,
                marked.by_for_loc, _fInfoDictByScope, _fDependentScans, _fTrimmedTransientInfoDict, unwatched_)
@@ -84,8 +83,7 @@ class _CCrossFileData final : public CDestroyable {
   FactsKeys GetDependentScanKeys(const Location& loc, const Scopes* scope_set) const;
   void NoteScanWithoutFacts(const FactsKey& key, const ScopeSet& scopes_seen);  // its key stays unregistered
   void Trim(Py_ssize_t count = -1);
-  // When a file has come to look different, or isn't watched any more, answers must go that rest on derived facts which
-  // were taught through it and whose keys were trimmed.
+  // When a file has come to look different, or isn't watched any more: what it had taught may be another.
   void AnnounceUnwatched(const Location& loc);
 
  private:
@@ -96,5 +94,5 @@ class _CCrossFileData final : public CDestroyable {
   CScopeDependantCache& Unwatched() const { return unwatched_.For("_fCache"); }
   void AnnounceMarks(const FactsKeys* added_set, const FactsKeys* removed_set);
 
-  py::Ref<CScopeDependantCache> unwatched_;  // the trimmed keys of derived facts, by the files that these rested on
+  py::Ref<CScopeDependantCache> unwatched_;  // by the files that they rested on
 };

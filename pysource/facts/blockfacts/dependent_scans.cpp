@@ -83,7 +83,7 @@ void CInfoCacheImpl::_ScheduleArgRefreshScan(const CBlockFacts& added_info, Scan
   _AddDepKeysToNeedsScan({refresh_key}, needs_scan);
 }
 
-std::vector<py::Ref<CScope>> CInfoCacheImpl::GetStaleCallers(const py::Ref<CScope>& def) {
+std::vector<py::Ref<CScope>> CInfoCacheImpl::GetAwaitedCallers(const py::Ref<CScope>& def) {
   std::vector<py::Ref<CScope>> callers;
   Scopes only{def};
   for (const FactsKey& key : Index().GetForLocNeedsScanInfoKeys(def->loc, &only))
@@ -99,7 +99,7 @@ void CInfoCacheImpl::NoteWhetherCallersAreAwaited(const py::Ref<CScope>& def) {
     PerFile per_file = _GetPerFile(caller->loc, false);
     return !per_file || !per_file->IsPrimaryScanDone();
   };
-  const std::vector<py::Ref<CScope>> callers = GetStaleCallers(def);
+  const std::vector<py::Ref<CScope>> callers = GetAwaitedCallers(def);
   if (callers.empty()) Index().awaiting_callers.erase(def);
   else Index().awaiting_callers.insert(def);
   if (std::ranges::any_of(callers, has_new_text)) Index().told_anew.insert(def);

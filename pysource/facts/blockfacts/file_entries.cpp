@@ -76,9 +76,9 @@ void CInfoCacheImpl::OnSavePoint(const py::Object& savable, bool not_modified) {
   double mtime = not_modified ? py::Ask<"_GetLastKnownModTime", double>(savable) : kFileModifiedInMemoryMtime;
   if (mtime == per_file->disk_mtime) return;
   if (mtime == kFileModifiedInMemoryMtime) Store().ReadUnreadRecordsFromDb(per_file->loc);
-  FactsKeys stale;
-  per_file->UpdateDiskMtime(mtime, stale);
-  _EmitNeedsScanAdded(stale, {});
+  FactsKeys marked;
+  per_file->UpdateDiskMtime(mtime, marked);
+  _EmitNeedsScanAdded(marked, {});
 }
 
 void CInfoCacheImpl::_CB_ExternalDatabaseChanged(const Locations& changed_locs) {

@@ -72,7 +72,7 @@ class CInfoCache : public CDestroyable {
     return {};
   }
   // Those whose scans will tell anew what they pass to this def: until then that isn't known.
-  virtual std::vector<py::Ref<CScope>> GetStaleCallers(const py::Ref<CScope>& /*def*/) { return {}; }
+  virtual std::vector<py::Ref<CScope>> GetAwaitedCallers(const py::Ref<CScope>& /*def*/) { return {}; }
   // A scan runs again when these change, also if it has learned nothing. Of saved text the database knows who read it.
   virtual void NoteUnsavedScopesRead(const py::Ref<CScope>& /*scanned_scope*/, const String& /*scan_name*/,
                                      const ScopeSet&) {}

@@ -120,7 +120,7 @@ class CInfoCacheImpl final : public CInfoCache {
   void _MaybeInvalidateDependantScans(const CBlockFacts& added_info, FactsKeys& dep_keys, ScanRequests& needs_scan);
   bool _MethodStoreSkipsInstanceDeps(const CBlockFacts& added_info);
   void _ScheduleArgRefreshScan(const CBlockFacts& added_info, ScanRequests& needs_scan);
-  std::vector<py::Ref<CScope>> GetStaleCallers(const py::Ref<CScope>& def) override;
+  std::vector<py::Ref<CScope>> GetAwaitedCallers(const py::Ref<CScope>& def) override;
   void NoteWhetherCallersAreAwaited(const py::Ref<CScope>& def);
   void TellAnew(const CBlockFacts& call, FactsChange change, bool was_awaited, bool was_told_anew,
                 ScanRequests& needs_scan);

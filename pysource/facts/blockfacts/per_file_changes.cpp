@@ -84,23 +84,23 @@ void _CPerFileEntry::MoveFactsOutOfMemory() {
 }
 
 void _CPerFileEntry::InvalidateAll(FactsKeys& changed_key_set) {
-  FactsKeys stale = Index().GetScannedLocInfoKeys(loc);
-  stale.Add(Index().GetDependentScanKeys(loc, nullptr));
-  stale.RemoveIf([&](const FactsKey& key) {
+  FactsKeys marked = Index().GetScannedLocInfoKeys(loc);
+  marked.Add(Index().GetDependentScanKeys(loc, nullptr));
+  marked.RemoveIf([&](const FactsKey& key) {
     if (Index().IsRegistered(key)) return false;
     Index().NoteScanWithoutFacts(key, {});  // the text that it read is no longer an unsaved one
     return true;
   });
-  CountCacheEvent("needs-scan", "mtime-change", stale.size());
-  Index().AddNeedsScanInfoKeySet(stale);
-  changed_key_set.Add(stale);
+  CountCacheEvent("needs-scan", "mtime-change", marked.size());
+  Index().AddNeedsScanInfoKeySet(marked);
+  changed_key_set.Add(marked);
   CondemnStoredData();
   ClearAllInfo();
   Store().InvalidatePerFileTokensForLoc(loc);  // else it would gather the words of every version that was ever saved
   ChangedDict changed = ChangedDict::New();
   _AddToChangedDict(changed, WildcardScope(loc));
   if (disk_mtime == kFileDoesNotExistMtime)  // no scan will come that tells the scopes which it had taught
-    for (const FactsKey& key : stale) _AddToChangedDict(changed, key->for_scope);
+    for (const FactsKey& key : marked) _AddToChangedDict(changed, key->for_scope);
   Cache()._EmitScopesModified(changed);
 }
 
@@ -120,26 +120,26 @@ void _CPerFileEntry::ClearAllInfo() {
 // ---- another process has written the file
 
 // Those that await their write and the transient ones. Their scans count as done, so nothing would make them again.
-std::vector<Facts> _CPerFileEntry::FactsOnlyHere(FactsKeys& stale) {
+std::vector<Facts> _CPerFileEntry::FactsOnlyHere(FactsKeys& lost) {
   OrderedMap<FactsKey, Facts> found;
   auto pending = Store()._fToWriteByLoc.Get(loc).Copy();
   for (auto [key, record] : pending) {
     bool holds = StillHolds(record.For("dep_mtimes"));
     if (Facts info = holds ? CreateInfoFromSerializedRecord(*record) : Facts()) found[key] = info;
-    else stale.Add(key);
+    else lost.Add(key);
   }
   for (const FactsKey& key : Index().GetInfoKeysByForLoc(loc)) {
     Facts info = Index().LookupExistingSourceInfo(key);
     if (!info || !info->IsTransient() || Index().NeedsScan(key)) continue;
     if (_CheckDepends({}, py::SetOf<ResolvedImport>(py::ToPython(info->resolved_imports)))) found[key] = info;
-    else stale.Add(key);
+    else lost.Add(key);
   }
   return {found.values().begin(), found.values().end()};
 }
 
 void _CPerFileEntry::NoteDatabaseChanged() {
-  FactsKeys stale;
-  std::vector<Facts> only_here = FactsOnlyHere(stale);  // while the table that they were written with is there
+  FactsKeys lost;
+  std::vector<Facts> only_here = FactsOnlyHere(lost);  // while the table that they were written with is there
   Store().InvalidatePerFileTokensForLoc(loc);
   fDatabaseChanged = true;
   ClearAllInfo();
@@ -148,5 +148,5 @@ void _CPerFileEntry::NoteDatabaseChanged() {
     StoreBlockFacts(*info);
   }
   if (Store().GetToWriteCount(loc) > 0) Cache().ScheduleWriteToDatabase();
-  Cache()._EmitNeedsScanAdded(stale, {});
+  Cache()._EmitNeedsScanAdded(lost, {});
 }

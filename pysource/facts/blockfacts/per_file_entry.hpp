@@ -79,5 +79,5 @@ class _CPerFileEntry final : public py::Instance {
   void MoveFactsIntoMemory(double old_mtime);
   void MoveFactsOutOfMemory();
   void InvalidateAll(OrderedSet<py::Ref<CBlockFactsKey>>& changed_key_set);
-  std::vector<py::Ref<CBlockFacts>> FactsOnlyHere(OrderedSet<py::Ref<CBlockFactsKey>>& stale);
+  std::vector<py::Ref<CBlockFacts>> FactsOnlyHere(OrderedSet<py::Ref<CBlockFactsKey>>& lost);
 };

@@ -109,7 +109,7 @@ bool RecordStore::RestsOnEditedFile(CBlockFactsKey& key) {
   return false;
 }
 
-// What an edit has made stale holds again if it is never saved. Should it be, the row's times tell that it is outdated.
+// What an edit has marked holds again if it is never saved. Should it be, the row's times tell that it is outdated.
 void RecordStore::QueueDeletion(CBlockFactsKey& key) {
   if (RestsOnEditedFile(key)) {
     // What an edited file tells of itself is announced with it, and would be kept for every name ever typed.

@@ -21,7 +21,7 @@ class _CSerializedRecordStore final : public CDestroyable {
   py::Ref<_CKeyedUsageDictByLocScope> _fRecordsByForScope;
   py::DictOf<Location, Records> _fToWriteByLoc;
   py::DictOf<Location, py::Ref<CPerFileTokens>> _fPerFileTokensByLoc;
-  py::Ref<_CKeyedUsageDictByLocScope> _fTrimmedToWriteRecordsForScope;  // what trimming set aside, and must not lose
+  py::Ref<_CKeyedUsageDictByLocScope> _fTrimmedToWriteRecordsForScope;  // what is set aside
   py::Ref<_CKeyedUsageDictByLocScope> _fTrimmedTransientRecordsForScope;
   Py_ssize_t _fToWriteRecordCount = 0;
   py::SetOf<Location> _fMaybeDiscardLocs;
@@ -40,7 +40,7 @@ class _CSerializedRecordStore final : public CDestroyable {
   // ---- single records (record_store.cpp)
 
   FactsChange StoreSerializedRecord(_CSerializedRecord& record);  // how it differs from the one before
-  // Whether it was there, and not set aside. A row that an edit has made stale stays in the database all the same.
+  // Whether it was there, and not set aside. A spared row stays in the database all the same.
   bool RemoveRecordForKey(CBlockFactsKey& key, bool remove_from_db = false);
   void RetireRecordDbState(CBlockFactsKey& key);  // cancels its write and queues its row's deletion; the record stays
   void ReviewSpared(bool may_hold_again);         // when an edit has ended, with a save or without
@@ -101,7 +101,7 @@ class _CSerializedRecordStore final : public CDestroyable {
   void CheckModuleScopeWritten(_CPerFileEntry& per_file, const py::ListOf<py::Object>& rows);
   void CheckAllScopeNames(const Location& loc, double mtime, bool check_file);
 
-  Keys spared_;           // of rows that are stale only because of an edit; they stay
+  Keys spared_;
   Location last_edited_;  // see RestsOnEditedFile
 };
 

@@ -66,7 +66,7 @@ ScanItem CSweepPlanner::OrItsCaller(ScanItem item) {
   if (scan_name != DerivedScanName() || item.priority() > kInteractivePriority) return item;
   for (int i = 0; i < kMaxCallersInARow; ++i) {
     MaybePriority priority;
-    const ScopeList callers = InfoCache()->GetStaleCallers(item.scope());
+    const ScopeList callers = InfoCache()->GetAwaitedCallers(item.scope());
     auto caller = std::ranges::find_if(callers, [&](const py::Ref<CScope>& scope) {
       return (priority = Queue()->_FindScanPriority(scope, scan_name)).has_value();
     });
