@@ -1,24 +1,24 @@
-// What scans have learned, scope by scope: the facts, the cache that holds and merges them, and caches of what is worked
-// out from them.
+// What scans have learned, scope by scope: the facts, the cache that holds and merges them, and caches of what is
+// worked out from them.
 //
 // The states of facts, of which several can hold at once, and of defs:
 //
-//               what it means                                          set by                 ended by
-//   registered  the index knows their key                              a lookup, a scan       trimming
-//   held        it has them decoded, too                               a lookup, a scan       trimming
-//   serialized  the store has them as a record                         a scan, reading a row  trimming, an edit
-//   to write    their row is missing or older                          a scan                 the write, a mark
-//   set aside   trimmed, though nothing else has them                  trimming               a lookup, the write
-//   unwatched   trimmed, while answers may still rest on them          trimming               a lookup, AnnounceUnwatched
-//   incomplete  lines of their scope couldn't be parsed                their scan             their next scan
-//   transient   they rest on text that no file has: never written      their scan, an edit    the save, their next scan
-//   marked      they rest on what has changed: lookups go without      AddNeedsScanInfoKey    their next scan
-//   spared      marked by an edit alone, so their row stays            QueueDeletion          ReviewSpared
+//               what it means                                         set by                ended by
+//   registered  the index knows their key                             a lookup, a scan      trimming
+//   held        it has them decoded, too                              a lookup, a scan      trimming
+//   serialized  the store has them as a record                        a lookup, a scan      trimming, an edit
+//   to write    their row is missing or older                         a scan                the write, a mark
+//   set aside   trimmed, though nothing else has them                 trimming              a lookup, the write
+//   unwatched   trimmed, while answers may still rest on them         trimming              a lookup, AnnounceUnwatched
+//   incomplete  lines of their scope couldn't be parsed               their scan            their next scan
+//   transient   they rest on text that no file has: never written     their scan, an edit   the save, their next scan
+//   marked      they rest on what has changed: lookups go without     AddNeedsScanInfoKey   their next scan
+//   spared      marked by an edit alone, so their row stays           QueueDeletion         ReviewSpared
 //
-//   awaiting    of a def: scanned without what marked callers pass;    its scan               its next scan
-//   callers     that will be news to it, even if it is as before
-//   told anew   of a def: it is passed something else; what it passes  TellAnew               its next scan
-//               on will be news, even if it is as before
+//   awaiting    of a def: scanned without what marked callers pass,   its scan              its next scan
+//   callers     which will be news to it, even if it is as before
+//   told anew   of a def: passed something else, so that what it      TellAnew, its scan    its next scan
+//               passes on will be news, even if it is as before
 #pragma once
 
 #include "pysource/facts/blockfacts/block_facts.hpp"

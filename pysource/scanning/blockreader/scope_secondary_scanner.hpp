@@ -1,5 +1,5 @@
-// The secondary scan of one scope. It goes through the scope's primary records, resolves the calls and the targets of
-// assignments among them, and stores what they teach in derived records of the scopes that they reach:
+// The secondary scan of one scope. It goes through the records of the primary scan, resolves the calls and the targets
+// of assignments among them, and stores what they teach in derived facts of the scopes that they reach:
 //
 //     g(n, 2)            g gets ":a0" = n as this scope reads it, and ":a1" = an int
 //     shop.owner = x     the instances of shop's class get "owner"
@@ -52,7 +52,7 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
   // Without shared objects it takes them from ana_mgr, and without that from the current analysis manager.
   void Init(Facts primary_info, py::Ref<CLogger> log, py::Ref<_CSharedObjectsForSecondaryScanners> shared_objects = {},
             py::Object ana_mgr = {}, bool scanning_whole_file = false);
-  ScanState Scan(double end_time) override;  // saves its records when it finishes
+  ScanState Scan(double end_time) override;  // saves its facts when it finishes
 
   py::SetOf<Location> GetNeedsScanLocs() { return needs_scan_locs_; }  // whose primary scans kWaitingForScans asked for
   bool DependsOnLocs(LocationContainer locs, Location skip_loc = {});  // whether what is not yet saved was read there
@@ -63,7 +63,7 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
   ScanRequests _PrimaryScansNeeded(CInferContext& ctx);
   std::optional<Answers> _ResolveInThisScope(std::string_view expr_text, bool reduce_resolved, CInferContext& ctx);
 
-  // ---- the records being built (derived_records.cpp)
+  // ---- the facts being built (derived_facts.cpp)
   py::DictOf<py::Ref<CScope>, Facts> DerivedInfoDict();
   bool _AddDerivedFor(const Location& loc);
   // Empty when the scope takes no more. It notes what the context has read so far: ask after resolving.
@@ -140,7 +140,7 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
   // What the caches have answered in this slice: between two slices anything may change.
   struct SliceMemory {
     absl::flat_hash_map<Location, bool> wants_derived, is_on_disk;
-    absl::flat_hash_map<py::Ref<CScope>, Py_ssize_t> record_counts, positional_counts;
+    absl::flat_hash_map<py::Ref<CScope>, Py_ssize_t> facts_counts, positional_counts;
   } slice_;
   template <class Key, class Value>
   Value Remembered(absl::flat_hash_map<Key, Value>& memory, const Key& key, auto ask) {
@@ -165,7 +165,7 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
   void NoteFileRead(const Location& loc);
   void NoteWhatWasRead(CInferContext& ctx);
 
-  Py_ssize_t CountRecords(const py::Ref<CScope>& target, CInferContext& ctx);
+  Py_ssize_t CountFacts(const py::Ref<CScope>& target, CInferContext& ctx);
   bool IsOnDisk(const Location& loc);
   bool RestsOnTransient(const ScopeSet& scopes_seen, CInferContext& ctx);
   std::shared_ptr<const CalledMemo> FindCallees(const Term& called, CInferContext& ctx);

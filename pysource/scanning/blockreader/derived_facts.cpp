@@ -1,4 +1,4 @@
-// The derived records of a scan: one for each scope that learns something, all saved at the end.
+// The derived facts of a scan: those of each scope that learns something, all saved at the end.
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/records/namefacts/namefacts.hpp"
@@ -20,7 +20,7 @@ Facts CSingleScopeSecondaryScanner::DerivedInfo(const py::Ref<CScope>& scope, CI
   const bool in_own_file = target->loc == ScannedScope().loc;
   py::Assert(in_own_file || _AddDerivedFor(target->loc));
   const FactsKey key = BlockFactsKey(target, Shared().fDerivedScanName, fScope);
-  Py_ssize_t count = CountRecords(target, ctx);
+  Py_ssize_t count = CountFacts(target, ctx);
   if (count > kMaxDerivedMergedKeys)  // the scan's former facts don't count: these take their place
     if (const Facts merged = Cache().GetBlockFacts(target); merged && merged->merged_keys.Contains(key)) --count;
   // What a class's own methods set, such as __new__, counts whatever others have set before.
@@ -46,15 +46,15 @@ Facts CSingleScopeSecondaryScanner::DerivedInfo(const py::Ref<CScope>& scope, CI
   return derived;
 }
 
-// Resolving a def or an instance doesn't need that scope's own record, so there may be none yet. The engine builds it,
+// Resolving a def or an instance doesn't need that scope's own facts, so there may be none yet. The engine builds them,
 // or tells the context which scan is missing.
-Py_ssize_t CSingleScopeSecondaryScanner::CountRecords(const py::Ref<CScope>& target, CInferContext& ctx) {
+Py_ssize_t CSingleScopeSecondaryScanner::CountFacts(const py::Ref<CScope>& target, CInferContext& ctx) {
   auto count = [&] {
-    return Remembered(slice_.record_counts, target, [&] { return Cache().CountBlockFactsRecords(target); });
+    return Remembered(slice_.facts_counts, target, [&] { return Cache().CountBlockFactsRecords(target); });
   };
-  if (const Py_ssize_t records = count(); records >= 0) return records;
+  if (const Py_ssize_t known = count(); known >= 0) return known;
   Engine().GetBlockFacts(*target, ctx);
-  slice_.record_counts.erase(target);
+  slice_.facts_counts.erase(target);
   return count();
 }
 
@@ -100,7 +100,7 @@ void CSingleScopeSecondaryScanner::_SaveDerivedInfoDict() {
     learned.push_back(derived);
     NoteFileRead(target->loc);  // a module that is only given an attribute isn't read for it
   }
-  // Also without any: that is what drops the records of the scan before.
+  // Also without any: that is what drops the facts of the scan before.
   Cache().AddBlockFactsListForSingleScan(fScope, fScanName, learned, !learned.empty());
   Cache().FinishedWithScans(fScope, fScanName);
   Cache().Trim();
