@@ -76,7 +76,7 @@ def test_a_merge_is_incomplete_if_any_part_is_and_exists_if_any_part_does():
     assert target.merged_keys == {target.key, method.key}
 
 
-def test_none_among_merged_records_is_refused_or_skipped():
+def test_none_among_merged_facts_is_refused_or_skipped():
     program = """if 1:
         from pysource.blockfacts import BlockFactsKey, CBlockFacts, MergeBlockFactsSeq
         from pysource.namefacts import Scope
@@ -122,7 +122,7 @@ def test_a_copy_has_the_facts_but_not_what_they_rest_on():
     assert (copy.type_equivs, info.inst_type_equivs) == ({"x": b"a"}, {"i": b"b"})
 
 
-def test_a_pickled_record_is_the_same_to_the_cache():
+def test_pickled_facts_are_the_same_to_the_cache():
     info = facts(names={"x": b"a"}, defined_as=b":cA|0|()", incomplete=True, scopes_seen={Scope(STUB, "B")},
                  resolved_imports=frozenset({(SOURCE, "os", None)}))
     back = pickle.loads(pickle.dumps(info))
@@ -131,7 +131,7 @@ def test_a_pickled_record_is_the_same_to_the_cache():
         assert getattr(back, field) == getattr(info, field), field
 
 
-def test_the_set_of_scopes_that_python_has_stays_the_record_s_own():
+def test_the_set_of_scopes_that_python_has_stays_that_of_the_facts():
     info, a, b = facts(), Scope(SOURCE, "a"), Scope(SOURCE, "b")
     info.scopes_seen = given = {a}
     info.MergeScopesSeen([b])
@@ -150,7 +150,7 @@ def test_comparison(other, change):
 @pytest.mark.parametrize("names, more, expected", [
     ([":a0", ":a1"], {}, True), ([], {}, False), ([":a0", "x"], {}, False), ([":a0", ""], {}, False),
     ([":a0"], dict(_domains={"x": b"w"}), False), ([":a0"], dict(inst_type_equivs={"i": b"a"}), False)])
-def test_records_of_arguments_only(names, more, expected):
+def test_facts_of_arguments_only(names, more, expected):
     assert facts(names=dict.fromkeys(names, b"int"), **more).IsArgOnlyRecord() is expected
 
 

@@ -546,7 +546,7 @@ def test_a_scan_that_fails_right_behind_an_edit_fails_no_question(open_workspace
 
 
 @pytest.mark.parametrize("in_editor", [True, False])
-def test_an_attribute_set_from_outside_goes_although_its_record_was_trimmed(open_workspace, tmp_path, in_editor):
+def test_an_attribute_set_from_outside_goes_although_its_facts_were_trimmed(open_workspace, tmp_path, in_editor):
     w = open_workspace({"lib.py": "class K:\n    def m(self):\n        self.v\n", "main.py": "import lib\nk = lib.K()\nk.extra = 1\n"})
     assert "extra" in w.Complete("lib.py", 3, 13)
     w.fManager.fInfoCache._fCrossFileData.Trim(0)

@@ -1,4 +1,4 @@
-"""The info cache, fed with records made by hand. The main loop never runs, so no scanner interferes."""
+"""The info cache, fed with facts made by hand. The main loop never runs, so no scanner interferes."""
 import os
 
 import pytest
@@ -24,8 +24,8 @@ class Rig:
         loc = self.workspace.Location(path)
         return WildcardScope(loc) if name == "*" else Scope(loc, name)
 
-    def record(self, about, names=(), by=None, seen=None, defined_as=b"", mtime=None, incomplete=False):
-        """A primary record, or a derived one when `by` names the scanned scope."""
+    def facts(self, about, names=(), by=None, seen=None, defined_as=b"", mtime=None, incomplete=False):
+        """Primary facts, or derived ones when `by` names the scanned scope."""
         key = CBlockFactsKey(about, DERIVED if by else PRIMARY, by or about)
         info = CBlockFacts(key, defined_as, mtime or self.cache.GetDiskMTime(about.loc), incomplete)
         info.type_equivs = dict(names)
@@ -34,14 +34,14 @@ class Rig:
         return info
 
     def add(self, about, *args, **options):
-        """Stores a record and looks its scope up, so that it is held."""
-        info = self.record(about, *args, **options)
+        """Stores facts and looks their scope up, so that they are held."""
+        info = self.facts(about, *args, **options)
         result = self.cache.AddBlockFacts(info)
         self.cache.GetBlockFacts(about)
         return result
 
-    def scanned(self, scope, *records):
-        self.cache.AddBlockFactsListForSingleScan(scope, DERIVED, list(records))
+    def scanned(self, scope, *facts):
+        self.cache.AddBlockFactsListForSingleScan(scope, DERIVED, list(facts))
 
     def names(self, scope):
         info = self.cache.GetBlockFacts(scope)
@@ -98,14 +98,14 @@ def test_merged_facts_are_kept_until_a_part_changes_in_either_file(rig):
     assert set(rig.names(source)) == {"a", "c"} and rig.heard()[0] == [({source, stub}, set())]
 
 
-def test_changing_merged_facts_does_not_reach_the_stored_record(rig):
+def test_changing_merged_facts_does_not_reach_the_stored_ones(rig):
     f = rig.scope("lib.py/f")
     rig.add(f, {"a": b"x"})
     rig.names(f).clear()
     assert rig.cache.GetPrimaryBlockFacts(f).type_equivs == {"a": b"x"}
 
 
-def test_trimming_loses_no_record(rig):
+def test_trimming_loses_no_facts(rig):
     stored, transient = rig.scope("lib.py/f"), rig.scope("main.py/f")
     rig.workspace.Edit("main.py", "pass\npass\n")
     for scope in (stored, transient):
@@ -118,7 +118,7 @@ def test_trimming_loses_no_record(rig):
 
 
 @pytest.mark.parametrize("is_made_again", [True, False])
-def test_a_marked_record_stays_hidden_through_a_trim_and_its_fate_is_announced(rig, is_made_again):
+def test_marked_facts_stay_hidden_through_a_trim_and_their_fate_is_announced(rig, is_made_again):
     f, caller = rig.scope("lib.py/f"), rig.scope("main.py")
     rig.add(f)
     rig.add(f, {"b": b"x"}, by=caller)
@@ -127,11 +127,11 @@ def test_a_marked_record_stays_hidden_through_a_trim_and_its_fate_is_announced(r
     rig.cache._fMergedInfoCache.Clear()
     assert rig.names(f) == {}
     rig.heard()
-    rig.scanned(caller, *[rig.record(f, {"b": b"x"}, by=caller)] * is_made_again)
+    rig.scanned(caller, *[rig.facts(f, {"b": b"x"}, by=caller)] * is_made_again)
     assert rig.heard()[0] == [({f}, set())] and ("b" in rig.names(f)) == is_made_again
 
 
-def test_a_stored_record_goes_when_what_it_rests_on_has_changed_meanwhile(rig):
+def test_stored_facts_go_when_what_they_rest_on_has_changed_meanwhile(rig):
     f, caller = rig.scope("lib.py/f"), rig.scope("main.py")
     rig.add(f, {"a": b"x"})
     rig.add(f, {"b": b"x"}, by=caller, seen=[caller])
@@ -141,13 +141,13 @@ def test_a_stored_record_goes_when_what_it_rests_on_has_changed_meanwhile(rig):
     assert (rig.cache.GetBlockFacts(f, True, requests).type_equivs, requests) == ({"a": b"x"}, {(caller, DERIVED)})
 
 
-def test_a_stale_stored_record_does_not_hide_its_successor_from_unsaved_text(rig):
+def test_outdated_stored_facts_do_not_hide_their_successors_from_unsaved_text(rig):
     f, caller = rig.scope("lib.py/f"), rig.scope("main.py")
     rig.add(f)
     rig.add(f, {"old": b"x"}, by=caller, seen=[caller])
     rig.index.Trim(0)
     rig.workspace.Edit("main.py", "x = 1\npass\n")
-    successor = rig.record(f, {"new": b"x"}, by=caller)
+    successor = rig.facts(f, {"new": b"x"}, by=caller)
     successor.MergeScopesSeen([caller], True)
     rig.scanned(caller, successor)
     assert rig.names(f) == {"new": b"x"}
@@ -177,7 +177,7 @@ def test_what_a_store_announces(rig):
     assert rig.cache.GetBlockFacts(f).incomplete
 
 
-def test_a_record_of_a_newer_file_brings_the_cache_up_to_date(rig, tmp_path):
+def test_facts_of_a_newer_file_bring_the_cache_up_to_date(rig, tmp_path):
     f, g = rig.scope("lib.py/f"), rig.scope("lib.py/g")
     rig.add(f)
     later = rig.cache.GetDiskMTime(f.loc) + 100
@@ -196,7 +196,7 @@ def test_a_scan_that_read_an_earlier_version_of_a_file_leaves_the_present_one_re
         rig.cache.MaybeDiscardPerFile(f.loc)
 
     rig.add(f, {"a": b"x"})
-    late = rig.record(f, {"a": b"x"}, by=caller)
+    late = rig.facts(f, {"a": b"x"}, by=caller)
     let_go()
     later = rig.cache.GetDiskMTime(f.loc) + 100
     os.utime(f.loc.fFilename, (later, later))
@@ -206,16 +206,16 @@ def test_a_scan_that_read_an_earlier_version_of_a_file_leaves_the_present_one_re
     assert rig.names(f) == {"a": b"x"}
 
 
-def test_a_marked_record_is_hidden_and_even_an_equal_rescan_is_news(rig):
+def test_marked_facts_are_hidden_and_even_an_equal_rescan_is_news(rig):
     f, caller = rig.scope("lib.py/f"), rig.scope("main.py")
     rig.add(f)
-    taught = rig.record(f, {"a": b"x"}, by=caller)
+    taught = rig.facts(f, {"a": b"x"}, by=caller)
     for store in (rig.cache.AddBlockFacts, lambda info: rig.scanned(caller, info)):
         store(taught)
         rig.index.AddNeedsScanInfoKeySet({taught.key})
         assert rig.names(f) == {}
         rig.heard()
-        store(rig.record(f, {"a": b"x"}, by=caller))
+        store(rig.facts(f, {"a": b"x"}, by=caller))
         assert rig.names(f) == {"a": b"x"} and rig.heard() == ([({f}, set())], [])
 
 
@@ -224,10 +224,10 @@ def test_what_a_scan_no_longer_finds_goes(rig, transient):
     f, g, h, caller = map(rig.scope, ["lib.py/f", "lib.py/g", "lib.py/h", "main.py"])
 
     def taught(*scopes):
-        records = [rig.record(scope, {"a": b"x"}, by=caller) for scope in scopes]
-        for info in records:
+        facts = [rig.facts(scope, {"a": b"x"}, by=caller) for scope in scopes]
+        for info in facts:
             info.depends_transient = transient
-        return records
+        return facts
 
     for scope in (f, g, h):
         rig.add(scope)
@@ -277,7 +277,7 @@ def test_the_first_arguments_of_a_function_bring_its_own_scan_back(rig):
     f, caller = rig.scope("lib.py/f"), rig.scope("main.py")
     rig.cache.SetDerivedRefinementMarkPolicy(policy := Policy(True))
     for scanned, expected in [(caller, [({(f, DERIVED)}, None)]), (caller, []), (f, [])]:
-        rig.scanned(scanned, rig.record(f, {":a0": b"int"}, by=scanned))
+        rig.scanned(scanned, rig.facts(f, {":a0": b"int"}, by=scanned))
         assert rig.heard()[1] == expected
     assert policy.asked == [CBlockFactsKey(f, DERIVED, f)]
 
@@ -286,7 +286,7 @@ def test_the_first_arguments_of_a_function_bring_its_own_scan_back(rig):
 def test_an_instance_follows_only_methods_that_set_attributes(rig, sets_attributes):
     instance, method = rig.scope("lib.py/A:"), rig.scope("lib.py/A.f")
     rig.add(instance, seen=[method])
-    info = rig.record(method, defined_as=b":Uf|0|(self)")
+    info = rig.facts(method, defined_as=b":Uf|0|(self)")
     info.inst_type_equivs = {"x": b"int"} if sets_attributes else {}
     rig.cache.AddBlockFacts(info)
     assert rig.heard()[1] == ([({(instance, PRIMARY)}, None)] if sets_attributes else [])
@@ -318,7 +318,7 @@ def test_a_file_is_forgotten_with_the_last_of_its_scopes(rig, discarded, entry_s
 
 def test_marks_and_what_is_said_of_them(rig):
     f, g, caller = map(rig.scope, ["lib.py/f", "lib.py/g", "main.py"])
-    own, taught, unknown = (rig.record(*args, by=by).key for *args, by in [(f, None), (f, caller), (g, caller)])
+    own, taught, unknown = (rig.facts(*args, by=by).key for *args, by in [(f, None), (f, caller), (g, caller)])
     index, said = rig.index, []
     index.connect("needs-scan-keys-updated", lambda _, added, removed: said.append((added, removed)))
     for key in (own, taught, own):
