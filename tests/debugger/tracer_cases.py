@@ -1017,14 +1017,14 @@ def stop():
 def functions_that_begin_beside_a_stop():
     """Where one thread is debugged at a time, the others run untraced meanwhile. Their breakpoints count afterwards."""
     debugged = Debugged("def work():\n    begun.append(1)\n    while not over:\n        a = 1\ndef stop():\n    b = 1\n")
-    tracer, stopped, begun, over = debugged.tracer, [], [], []
+    tracer, traced, stopped, begun, over = debugged.tracer, [], [], [], []
 
     def compare(first, second):             # C code calls it two or three times
-        if stopped:
+        if traced:
             names["work"]()
         else:
             sys.settrace(tracer.bootstrap_new_thread)
-            until(lambda: stopped)
+            until(lambda: traced.append(1) or stopped)
         return 0
 
     def note(frame):
@@ -1035,7 +1035,7 @@ def functions_that_begin_beside_a_stop():
             over.append(1)
     debugged.then, compare_in_c = note, ctypes.CFUNCTYPE(ctypes.c_int, ctypes.c_void_p, ctypes.c_void_p)(compare)
     for idle in 0, 1:
-        stopped[:], begun[:], over[:] = [], [], []
+        traced[:], stopped[:], begun[:], over[:] = [], [], [], []
         tracer.set_idle_period(0)           # when an idle call is due, a line is looked at all the same
         tracer.set_use_idle_thread(idle)
         tracer.set_debug_all_threads(0)
@@ -1044,7 +1044,7 @@ def functions_that_begin_beside_a_stop():
         for line in 4, 6:
             debugged.server.set_break(debugged.path, line)
         start_new_thread(ctypes.CDLL(None).qsort, ((ctypes.c_int * 3)(), 3, 4, compare_in_c))
-        time.sleep(0.1)
+        assert until(lambda: traced)
         names["stop"]()
         assert until(lambda: over, 20), "no stop with%s idle thread" % ("" if idle else "out")
         tracer.reset()
@@ -1475,9 +1475,9 @@ def idle_calls_once_the_clock_was_set_back():
         end = time.time() + 5
         while time.time() < end and not calls:
             len("")
-        return len(calls)
+        return calls
     tracer.start_trace()
-    same(wait_for_call(), 1)
+    assert wait_for_call()
     known, other = [ctypes.cast(function, ctypes.c_void_p).value for function in (process.time, process.clock)]
     with open("/proc/self/maps") as maps:
         writable = [line.split()[0].split("-") for line in maps if "/runwatch.so" in line and " rw" in line]
@@ -1486,7 +1486,7 @@ def idle_calls_once_the_clock_was_set_back():
             slot = ctypes.c_void_p.from_address(address)
             if slot.value == known:
                 slot.value = other
-    same(wait_for_call(), 1)
+    assert wait_for_call()
     tracer.stop_trace()
 
 

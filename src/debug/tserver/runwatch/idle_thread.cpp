@@ -163,7 +163,7 @@ int start_idle_thread(tIdleThreadData* data) {
   return -1;
 }
 
-// The thread ends at once, or when it has finished what it is doing.
+// The thread ends after its nap, or when it has finished what it is doing.
 static void tell_thread_to_stop(tIdleThreadData* data) {
   if (!data->single) return;
   PyThread_type_lock stop_lock = data->single->stop_lock;
