@@ -52,11 +52,11 @@ void CSweepPlanner::AddNeedsScanSetToQueues(const ScanRequests& needed) {
 }
 
 // The info cache found that facts rest on others that have changed.
-void CSweepPlanner::_CB_NeedsScanAdded(py::Object, ScanRequests stale, MaybePriority priority) {
+void CSweepPlanner::_CB_NeedsScanAdded(py::Object, ScanRequests needed, MaybePriority priority) {
   if (destroyed()) return;
   String derived = DerivedScanName();
   OrderedMap<String, ScopeList> by_scan_name;
-  for (const auto& [scope, scan_name] : HandOverToWholeFileScans(std::move(stale)))
+  for (const auto& [scope, scan_name] : HandOverToWholeFileScans(std::move(needed)))
     if (scan_name != derived || WantDerivedInfo(LocOf(scope))) by_scan_name[scan_name].push_back(scope);
 
   for (auto [scan_name, scopes] : by_scan_name) {
@@ -72,22 +72,22 @@ void CSweepPlanner::_CB_NeedsScanAdded(py::Object, ScanRequests stale, MaybePrio
 
 // A derived scan of a whole file that is under way goes back to the scopes that it has passed. Gives what is left to be
 // queued.
-ScanRequests CSweepPlanner::HandOverToWholeFileScans(ScanRequests stale) {
-  if (secondary_file_scanners_.empty()) return stale;
+ScanRequests CSweepPlanner::HandOverToWholeFileScans(ScanRequests needed) {
+  if (secondary_file_scanners_.empty()) return needed;
   Location running_in;
   if (ScanItem item = fActiveScanItem; item && IsWholeFile(item.scope()) && item.scan_name() == DerivedScanName())
     if (AnyScanner scanner = secondary_file_scanners_.Get(running_in = item.loc()))
-      stale = Ask<"FilterNeedsScan", ScanRequests>(scanner, stale);
+      needed = Ask<"FilterNeedsScan", ScanRequests>(scanner, needed);
 
   // A paused scan must be told as well: the queue will take these requests for a part of it.
   for (const auto& [loc, paused] : ItemsOf(secondary_file_scanners_)) {
     if (loc == running_in) continue;
     ScanRequests its_own;
-    for (const ScanRequest& scan : stale)
+    for (const ScanRequest& scan : needed)
       if (LocOf(scan.scope) == loc && !IsWholeFile(scan.scope)) its_own.Add(scan);
     if (!its_own.empty()) Ask<"FilterNeedsScan">(paused, its_own);
   }
-  return stale;
+  return needed;
 }
 
 void CSweepPlanner::RemoveLocationsFromQueue(const LocationList& to_remove) {

@@ -119,7 +119,7 @@ class CSweepPlanner : public CDestroyable {
   virtual void AddScopesToPrimaryQueue(const ScopeList& scopes, bool first = true, MaybePriority priority = {});
   virtual Py_ssize_t AddScopesToSecondaryQueue(const ScopeList& scopes, bool first = true, MaybePriority priority = {});
   virtual void AddNeedsScanSetToQueues(const ScanRequests& needed);  // what a question found missing
-  void _CB_NeedsScanAdded(py::Object info_cache, ScanRequests stale, MaybePriority priority);
+  void _CB_NeedsScanAdded(py::Object info_cache, ScanRequests needed, MaybePriority priority);
   void _CB_QueueLocationsAdded(py::Object, py::Object) { _ScheduleIdle(); }
   virtual void RemoveLocationsFromQueue(const LocationList& to_remove);
   virtual bool LocationInPrimaryScanQueue(const Location& loc);
@@ -240,7 +240,7 @@ class CSweepPlanner : public CDestroyable {
   }
 
   ScanPriority PriorityFor(bool first, MaybePriority priority) const;
-  ScanRequests HandOverToWholeFileScans(ScanRequests stale);
+  ScanRequests HandOverToWholeFileScans(ScanRequests needed);
   void ResolveParseablesUntil(double end_time);
   bool RunSlice(double length);
   void LogQueue();
