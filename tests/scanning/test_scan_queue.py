@@ -103,6 +103,26 @@ def test_the_books_agree_with_the_queues_whatever_happens(queue):
             name: (len(locs), len(set(locs))) for name in "PD" if (locs := [scope.loc for scope, its, _ in queued if its == name])}
 
 
+def test_what_was_queued_when_memory_ran_out_still_leaves(queue):
+    _testcapi = pytest.importorskip("_testcapi")
+    scans, failures = [item(text) for text in ("a:/P2", "a:f|0|/D2", "b:*/P2", "a:*/P2", "b:*/P1")], 0
+    for step in range(15):
+        for happens in queue.AddScanScopes, queue.RemoveScan:
+            for scope, *how in scans:
+                what = [scope] if happens == queue.AddScanScopes else scope
+                _testcapi.set_nomemory(step, step + 1)  # so many allocations succeed before one fails
+                try:
+                    happens(what, *how)
+                except MemoryError:
+                    failures += 1
+                finally:
+                    _testcapi.remove_mem_hooks()
+        for _ in scans:
+            queue.First().scope and queue.ScanCompleted(queue.First())
+        assert queue.First().scope is None and queue.Empty()
+    assert failures
+
+
 def test_a_scan_of_the_file_counts_for_each_of_its_scopes(queue):
     for text in ("a:*/P1", "a:*/P2", "a:f|0|/P1", "a:f|0|/D1"):
         queue.ScanCompleted(item(text))

@@ -35,24 +35,28 @@ std::optional<ScanPriority> _CScanQueue::_FindScanPriority(const py::Ref<CScope>
   return {};
 }
 
+// The scan is listed last, and stands in its single queue by then. So if memory runs out at any step, it still runs and
+// leaves, and only the totals are too high.
 void _CScanQueue::_AddScanToPerLocationMap(const py::Ref<CScope>& scope, const String& scan_name,
                                            ScanPriority priority) {
   const Location& loc = LocOf(scope);
   std::optional<LocationInfo> info = _fPerLocationInfo.Get(loc);
-  if (!info) {
+  const bool is_first = !info;
+  if (is_first) {
     info.emplace(CountsBy<String>::New(PyLong_Type), PendingScans::New());
-    _fPerLocationInfo.Set(loc, *info);
     _UpdatePendingSets(SetOfOne(loc), py::SetOf<Location>::New());
   }
   auto& [counts, pending] = *info;
   if (py::gAssertions) py::Assert(!pending.Contains({scope, scan_name}));
-  pending.Set({scope, scan_name}, priority);
 
   auto [scans, locations] = _fPerScanNameCounts.Get(scan_name).value_or(Totals());
   ++scans;
-  if (AddToCount(counts, scan_name, 1) == 1) ++locations;
+  if (!counts.Contains(scan_name)) ++locations;
   py::Assert(scans >= locations);
   _fPerScanNameCounts.Set(scan_name, {scans, locations});
+  AddToCount(counts, scan_name, 1);
+  pending.Set({scope, scan_name}, priority);
+  if (is_first) _fPerLocationInfo.Set(loc, *info);
 }
 
 bool _CScanQueue::_RemoveScanFromPerLocationMap(const py::Ref<CScope>& scope, const String& scan_name,

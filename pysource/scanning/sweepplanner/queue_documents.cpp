@@ -25,15 +25,6 @@ void _CScanQueue::BringForward(const Location& loc) {
   }
 }
 
-static QueuedScopes TakeNamed(_CSingleScanQueue& queue, const Location& loc, const std::vector<String>& names) {
-  QueuedScopes queued = queue.ScopesOf(loc, false), taken(py::MakeList());
-  if (queued.empty()) return taken;
-  for (const String& name : names)
-    if (py::Ref<CScope> scope = queued.Take(name)) taken.Insert(scope);
-  if (queued.empty()) queue.Take(loc);
-  return taken;
-}
-
 void _CScanQueue::_MoveScansBetweenQueues(const Location& loc, const std::optional<std::vector<String>>& names_to_move,
                                           const py::Ref<_CSingleScanQueue>& from,
                                           const py::Ref<_CSingleScanQueue>& to) {
@@ -41,17 +32,23 @@ void _CScanQueue::_MoveScansBetweenQueues(const Location& loc, const std::option
   py::Assert(from.For("fScanName").fScanName == scan_name);
   std::optional<LocationInfo> info = _fPerLocationInfo.Get(loc);
   if (!info) return;
-  QueuedScopes moved = names_to_move ? TakeNamed(*from, loc, *names_to_move) : from->Take(loc);
+  QueuedScopes queued = from->ScopesOf(loc, false), moved(py::MakeList());
+  for (py::Ref<CScope> scope : queued)
+    if (!names_to_move || std::ranges::count(*names_to_move, scope->name)) moved.Append(scope);
   if (moved.empty()) return;
 
   QueuedScopes there = to->ScopesOf(loc, true);
   if (there.HoldsWholeFile()) {
     for (py::Ref<CScope> scope : moved) _RemoveScanFromPerLocationMap(scope, scan_name, from->fPriority);
-    return;
+  } else {
+    if (there.empty()) to->Put(loc, moved, true);
+    else if (moved.HoldsWholeFile()) ReplaceByWholeFile(there, moved[0], scan_name, to->fPriority);
+    else
+      for (py::Ref<CScope> scope : moved) there.Insert(scope);
+    for (py::Ref<CScope> scope : moved)
+      if (info->second.Contains({scope, scan_name})) info->second.Set({scope, scan_name}, to->fPriority);
   }
-  if (there.empty()) to->Put(loc, moved, true);
-  else if (moved.HoldsWholeFile()) ReplaceByWholeFile(there, moved[0], scan_name, to->fPriority);
-  else
-    for (py::Ref<CScope> scope : moved) there.Insert(scope);
-  for (py::Ref<CScope> scope : moved) info->second.Set({scope, scan_name}, to->fPriority);
+  // Last, so that one that is listed is never without a queue, even if memory runs out.
+  for (py::Ref<CScope> scope : moved) queued.Take(scope->name);
+  if (queued.empty()) from->Take(loc);
 }

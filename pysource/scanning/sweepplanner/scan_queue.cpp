@@ -73,12 +73,12 @@ Py_ssize_t _CScanQueue::_AddReadyScanScopes(const ScopeList& scopes, const Strin
   py::Ref<_CSingleScanQueue> queue = _GetSingleQueue(scan_name, priority);
   Py_ssize_t count = 0;
   for (const py::Ref<CScope>& scope : scopes) {
-    if (std::optional<ScanPriority> existing = _FindScanPriority(scope, scan_name)) {
-      if (*existing <= priority) continue;
-      RemoveScan(scope, scan_name, existing);
-    }
-    if (IsCoveredByWholeFile(scope, scan_name, priority) || !Place(scope, scan_name, queue.For("fOrderedDict")))
-      continue;
+    std::optional<ScanPriority> existing = _FindScanPriority(scope, scan_name);
+    if (existing && *existing <= priority) continue;
+    const bool is_placed =
+        !IsCoveredByWholeFile(scope, scan_name, priority) && Place(scope, scan_name, queue.For("fOrderedDict"));
+    if (existing) RemoveScan(scope, scan_name, existing);
+    if (!is_placed) continue;
     ++count;
     _AddScanToPerLocationMap(scope, scan_name, priority);
     if (add_to_check) _fWholeFilesToCheck.Set(LocOf(scope), priority);
@@ -177,10 +177,12 @@ bool _CScanQueue::RemoveScan(const py::Ref<CScope>& scope, const String& scan_na
     return RemoveWaitingForInspect(wait->first, scope, scan_name, priority);
 
   if (!priority) priority = _FindScanPriority(scope, scan_name);
-  if (!priority || !_RemoveScanFromPerLocationMap(scope, scan_name, *priority)) return false;
+  if (!priority) return false;
+  const bool was_listed = _RemoveScanFromPerLocationMap(scope, scan_name, *priority);
   py::Ref<_CSingleScanQueue> queue = _GetSingleQueue(scan_name, *priority);
-  QueuedScopes queued = queue.For("fOrderedDict").ScopesOf(loc, true);  // scanning goes on with the same file
-  if (!queued.Take(scope->name)) return false;
+  // Scanning goes on with the same file. Unlisted is what was queued, or left, when memory ran out.
+  QueuedScopes queued = queue.For("fOrderedDict").ScopesOf(loc, was_listed);
+  if (!queued || !queued.Take(scope->name)) return false;
   if (queued.empty()) queue->Take(loc);
   return true;
 }
