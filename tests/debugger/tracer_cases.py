@@ -1051,6 +1051,30 @@ def functions_that_begin_beside_a_stop():
 
 
 @case
+def functions_of_threads_that_are_not_debugged():
+    """What they begin beside another thread's stop is let go when it ends."""
+    class Work(object): pass
+    stopped, over, checked, works, main = [], [], [], [], get_ident()
+
+    def compare(first, second):             # C code calls it three times or more
+        work = Work()
+        works.append(weakref.ref(work))
+        assert until(lambda: [stopped, over, checked][min(len(works), 3) - 1])
+        return 0
+    debugged = Debugged("a = 1\n", 1, then=lambda frame: stopped.append(1) or until(lambda: len(works) == 2) and None)
+    debugged.tracer.set_debug_all_threads(0)
+    debugged.tracer.set_debug_thread_cb(lambda thread: get_ident() == main)
+    compare_in_c = ctypes.CFUNCTYPE(ctypes.c_int, ctypes.c_void_p, ctypes.c_void_p)(compare)
+    start_new_thread(ctypes.CDLL(None).qsort, ((ctypes.c_int * 4)(), 4, 4, compare_in_c))
+    assert until(lambda: works)
+    debugged.run()
+    over.append(1)
+    assert until(lambda: len(works) == 3)
+    same(works[1](), None)
+    checked.append(1)
+
+
+@case
 def threads_that_begin_at_a_stop():
     """They have the addresses of others that were stepped to their end. What dies with the last frames of those is no
     reason to wait."""

@@ -156,7 +156,7 @@ static bool goes_on_in_library(tDispatchCtx* ctx) {
 static void note_untraced_event(tThreadData* thread, PyFrameObject* frame, int event) {
   if (event == PyTrace_CALL) {
     gSelf.calls_missed = true;
-    if (thread->bot_frame == py.Py_None) ReplaceRef(thread->bot_frame, frame);
+    if (thread->bot_frame == py.Py_None && should_debug_thread(thread)) ReplaceRef(thread->bot_frame, frame);
   } else if (event == PyTrace_RETURN && frame == thread->bot_frame) {
     ReplaceRef(thread->bot_frame, py.Py_None);
   }

@@ -98,21 +98,22 @@ static void idle_thread_cycle(tIdleThreadData* data) {
   with_gil(data, [] {});  // makes the thread that runs look up
 }
 
+constexpr int kNap = 100000;  // microseconds
+
 static long long wake_interval() {  // in microseconds
-  constexpr long long kShortest = 50000, kWithoutPeriod = 1000000;
+  constexpr long long kWithoutPeriod = 1000000;
   if (gSelf.idle_period_ticks == 0) return kWithoutPeriod;
   double seconds = double(gSelf.idle_period_ticks) / double(get_ticks_per_second());
   auto interval = (long long)(seconds * 1e6 / 10);
-  return interval < kShortest ? kShortest : interval;
+  return interval < kNap ? kNap : interval;
 }
 
 // Sleeps until the next look; false when the thread is to end. To wait for the lock would, with many builds of the
 // interpreter, go by the wall clock, which somebody may set back.
 static bool sleep_until_next_look(tIdleThreadSingleData* single) {
-  constexpr int kNap = 50000;
   for (long long left = wake_interval(); left > 0; left -= kNap) {
-    if (py.PyThread_acquire_lock(single->stop_lock, NOWAIT_LOCK)) return false;
     usleep(kNap);
+    if (py.PyThread_acquire_lock(single->stop_lock, NOWAIT_LOCK)) return false;
   }
   return true;
 }
