@@ -89,7 +89,10 @@ static bool was_handled(const tFrameException* e) {
 // A thousand greenlets may each keep one: the more there are, the less often they are looked through.
 static void drop_finished(tExcData* data) {
   unsigned seen = 0;
-  drop_all(data, [&](tFrameException* e) { return ++seen && PyRefCount(e->kept_alive) == 1; });
+  drop_all(data, [&](tFrameException* e) {
+    ++seen;
+    return PyRefCount(e->kept_alive) == 1;
+  });
   data->events_to_pass = seen / 8;
 }
 
