@@ -21,8 +21,12 @@ Facts CSingleScopeSecondaryScanner::DerivedInfo(const py::Ref<CScope>& scope, CI
   py::Assert(in_own_file || _AddDerivedFor(target->loc));
   const FactsKey key = BlockFactsKey(target, Shared().fDerivedScanName, fScope);
   Py_ssize_t count = CountFacts(target, ctx);
-  if (count > kMaxDerivedMergedKeys)  // the scan's former facts don't count: these take their place
-    if (const Facts merged = Cache().GetBlockFacts(target); merged && merged->merged_keys.Contains(key)) --count;
+  // The scan's former facts don't count: these take their place. A def's callers give way to others instead: in real
+  // code that teaches more.
+  if (count > kMaxDerivedMergedKeys)
+    if (const Facts merged = Cache().GetBlockFacts(target);
+        merged && !IsDefKind(merged->scope_kind) && merged->merged_keys.Contains(key))
+      --count;
   // What a class's own methods set, such as __new__, counts whatever others have set before.
   const py::Ref<CScope> cls = ScannedScope().Parent();
   const bool is_of_own_class = cls && !cls->IsTopLevelModule() && target == cls->InstanceForClass();
