@@ -83,7 +83,7 @@ class _CCrossFileData final : public CDestroyable {
   FactsKeys GetDependentScanKeys(const Location& loc, const Scopes* scope_set) const;
   void NoteScanWithoutFacts(const FactsKey& key, const ScopeSet& scopes_seen);  // its key stays unregistered
   void Trim(Py_ssize_t count = -1);
-  // When a file has come to look different, or isn't watched any more: what it had taught may be another.
+  // When a file has come to look different, or isn't watched any more: answers must go that rest on what it had taught.
   void AnnounceUnwatched(const Location& loc);
 
  private:

@@ -60,7 +60,7 @@ class CInfoCache : public CDestroyable {
   virtual bool WriteToDatabase(const std::optional<std::vector<Location>>& loc_seq = {},
                                std::optional<double> max_time = {});
   virtual void ScheduleWriteToDatabase();
-  virtual void FinishedWithScans(const py::Ref<CScope>& scope, const String& scan_name);  // drops what is marked
+  virtual void FinishedWithScans(const py::Ref<CScope>& scope, const String& scan_name);  // drops what stayed marked
   virtual void Trim();
   virtual void BeginDeferScopesModified();  // see DeferredScopesModified
   virtual void FlushScopesModified();

@@ -7,8 +7,8 @@ struct CInfoCache::FromPython : CDestroyable::FromPython<T> {
 
   PY_OVERRIDES(double, GetDiskMTime, (const Location& loc), (loc))
   PY_OVERRIDES(void, AddBlockFactsListForSingleScan,
-               (ScopeRef scope, const String& scan_name, const std::vector<Facts>& records, bool allow_write),
-               (scope, scan_name, records, allow_write))
+               (ScopeRef scope, const String& scan_name, const std::vector<Facts>& facts, bool allow_write),
+               (scope, scan_name, facts, allow_write))
   PY_OVERRIDES(std::optional<double>, GetDiskModTimeUsed, (const Location& loc, bool read), (loc, read))
   PY_OVERRIDES(Facts, GetPrimaryBlockFacts, (ScopeRef scope), (scope))
   PY_OVERRIDES(Py_ssize_t, CountBlockFactsRecords, (ScopeRef scope, bool merge_secondary), (scope, merge_secondary))

@@ -19,19 +19,19 @@ py::DictOf<FactsKey, Facts> GetInfoDictForScope(T& cache, const py::Ref<CScope>&
                                                 PyObject* all_scopes_seen) {
   scope.For("loc");
   LookupNotes notes;
-  py::DictOf<FactsKey, Facts> records = cache._GetInfoDictForScope(scope, notes);
+  py::DictOf<FactsKey, Facts> facts = cache._GetInfoDictForScope(scope, notes);
   AddToSet(needs_scan_set, notes.needs_scan);
   AddToSet(all_scopes_seen, notes.scopes_seen);
-  return records;
+  return facts;
 }
 
 py::Object GetInfoListToMerge(T& cache, const py::Ref<CScope>& scope, py::Set all_scopes_seen, py::Set needs_scan_set) {
   scope.For("loc");
   LookupNotes notes;
-  std::vector<Facts> records = cache._GetInfoListToMerge(scope, notes);
+  std::vector<Facts> facts = cache._GetInfoListToMerge(scope, notes);
   AddToSet(needs_scan_set, notes.needs_scan);
   AddToSet(all_scopes_seen, notes.scopes_seen);
-  return records.empty() ? py::Object() : py::ToPython(records);
+  return facts.empty() ? py::Object() : py::ToPython(facts);
 }
 
 template <auto Query>

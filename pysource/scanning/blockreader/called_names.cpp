@@ -50,7 +50,7 @@ auto CSingleScopeSecondaryScanner::FindCallees(const Term& called, CInferContext
 
   auto memo = std::make_shared<CalledMemo>();
   memo->guard_ibytes = _GetInfoBytesForReducedResolved(callees->guard_types);
-  // Guards and bindings get their derived record only as each call is recorded.
+  // Guards and bindings get derived facts only as each call is recorded.
   if (memo->guard_ibytes || !callees->typevar_methods.empty()) {
     memo->scopes_seen = ctx.ScopesSeen();
     memo->resolved_imports = ctx.ResolvedImports();
