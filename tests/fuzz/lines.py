@@ -70,7 +70,8 @@ def check_records(line):
     with contextlib.redirect_stdout(None):  # it says so when it gives up on deep expressions
         error = ANALYZER.AnalyzeSingleLogical(line, False, True)
     records = [*(line.fTypeEquivs or ()), *(line.fArgTypeEquivs or ())]
-    assert error is None or (isinstance(error, SyntaxError) and not records)
+    assert error is None or isinstance(error, SyntaxError)
+    assert not error or not records or error.msg.startswith("Maximum")  # a line too large keeps what was found
     for name, info in records:
         name.decode()
         info.decode()

@@ -2,6 +2,7 @@
 import gc
 import glob
 import os
+import re
 import sys
 import tokenize
 
@@ -63,6 +64,24 @@ def test_a_refused_line_has_an_error_and_no_records(source, message, place):
     assert (error.msg, (error.lineno, error.offset)) == (message, place)
     assert (line.fTypeEquivs, line.fArgTypeEquivs) == (None, None)
     assert ANALYZER.AnalyzeSingleLogical(line, False) is None, "a line is analysed once"
+
+
+@pytest.mark.parametrize("source, expected", [
+    ("x = []", "x:n x:tlist|0|: []"),
+    ("x: T = []", "x:n x:tlist|0|: [] x:yT"),
+    ("return []", "return:tlist|0|: []"),
+    ("f([])", "f:C([]) f:Xf([])"),
+    ("for x in f([]): pass", "f:C([]) x:n xf([])[]"),
+    ("def f(a=[], b=1): pass", "f:n a:n a:tlist|0|: [] b:n b:tint|0|: 1"),
+    ("x = f'{[]}'", "x:n x:tstr|0|: f'{[]}'"),
+    ("x = " + "(" * 40 + "1" + ")" * 40, "x:n x:tint|0|: 1"),
+    ("f([], x for x in y)", ""),
+])
+def test_a_line_too_large_to_be_walked_keeps_what_is_around_its_table(source, expected):
+    line, error = analyse(source.replace("[]", "[" + "0," * 10_000 + "]"))
+    assert isinstance(error, SyntaxError)
+    found = b" ".join(name + info for name, info in [*(line.fTypeEquivs or ()), *(line.fArgTypeEquivs or ())])
+    assert re.sub(r"\[(0,)+\]", "[]", found.decode()) == expected
 
 
 def test_other_failures_are_reported(monkeypatch):

@@ -53,6 +53,8 @@ LineError CPGenAnalyzerImpl::AnalyzeSingleLogical(CStmtSpan* logical, bool in_as
   try {
     logical->ClearDerivedInfo();
     if (!SaysNothing(*logical)) _InspectSingleLogical(logical, in_async_def, false, first_in_def);
+  } catch (const TooLarge& error) {  // a table of thousands of rows still has a name and a type
+    return LineError(py::Object::Share(error.raised));
   } catch (const py::Error& error) {
     logical->ClearDerivedInfo();
     if (grammarforge::IsParseError(error))
@@ -82,9 +84,18 @@ void CPGenAnalyzerImpl::_InspectSingleLogical(CStmtSpan* logical, bool in_async_
                                               bool first_in_def) {
   if (!logical) py::NoneHasNo("fType");
   auto inspect = [&](CNode* node) {
+    std::optional<TooLarge> too_large;
+    auto walk = [&](auto& walker, auto... more) {
+      try {
+        walker.For("Walk").Walk(node, logical, more...);
+      } catch (const TooLarge& error) {
+        if (!too_large) too_large.emplace(error);
+      }
+    };
     try {
-      _fNodeWalker.For("Walk").Walk(node, logical);
-      _fTypeHintWalker.For("Walk").Walk(node, logical, first_in_def);
+      walk(_fNodeWalker);
+      walk(_fTypeHintWalker, first_in_def);
+      if (too_large) throw *too_large;
       if (!in_embedded_expression) _InspectEmbeddedExpressions(logical, node, in_async_def, first_in_def);
     } catch (const py::Error& error) {
       if (error.Is(PyExc_SyntaxError) || !error.Is(PyExc_Exception)) throw;

@@ -14,7 +14,8 @@ class CPGenAnalyzerImpl final : public CPGenAnalyzer {
   void Init(PyObject* version_triple, PyObject* grammar_file, PyObject* keyword_seq, bool py3_grammar,
             PyObject* hint_grammar_file);
 
-  // Does it once for each line: then its fParsed is set. A line that can't be analysed is left without records.
+  // Does it once for each line: then its fParsed is set. A line that can't be analysed is left without records, but one
+  // that is only too large keeps those of what was visited.
   LineError AnalyzeSingleLogical(CStmtSpan* logical, bool in_async_def, bool first_in_def) override;
 
   // These raise what is wrong with the line.

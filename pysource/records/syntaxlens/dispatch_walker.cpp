@@ -12,18 +12,28 @@ void LineWalker::RunWalk(CStmtSpan* logical, const std::function<void()>& visit)
     logical_ = {};
     visit_count_ = recursion_depth_ = 0;
     text_size_ = 0;
+    too_large_.reset();
   };
   logical_ = py::Ref<CStmtSpan>(logical);
   try {
     visit();
+    if (too_large_) throw *too_large_;
   } catch (const py::Error& error) {
     if (!error.Is(PyExc_RuntimeError)) throw;
     py::Print(py::Format("RuntimeError raised in CNodeWalker.Walk: %R", error.raised));
   }
 }
 
-void LineWalker::Visiting::Refuse(const char* msg, const CNode& node) const {
-  RaiseSyntaxError(msg, walker_.logical_.native(), node.fContext);
+// No more nodes are visited, but the visits under way still write their records.
+void LineWalker::GiveUp(const char* msg, const CNode& node) {
+  if (too_large_) return;
+  try {
+    RaiseSyntaxError(msg, logical_.native(), node.fContext);
+  } catch (const py::Error& error) {
+    if (!error.Is(PyExc_SyntaxError)) throw;
+    too_large_.emplace(error);
+  }
+  visit_count_ = max_visits_;
 }
 
 static const char* AppenderOf(LineRecords CStmtSpan::*records) {
@@ -64,7 +74,7 @@ void CDispatchWalker::Walk(CNode* node, CStmtSpan* logical, bool) {
 void CDispatchWalker::_VisitNode(CNode* node) {
   if (!node) py::NoneHasNo("fChildren");
   Visiting visiting(*this, *node);
-  if (!Dispatch(*node)) return;
+  if (!visiting || !Dispatch(*node)) return;
   for (size_t i = 0; i < node->fChildren.size(); ++i) {  // Python code may give the tree back meanwhile
     py::Ref<CNode> child = node->fChildren[i];
     _VisitNode(child.native());

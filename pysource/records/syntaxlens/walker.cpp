@@ -22,7 +22,7 @@ void CNodeWalker::Walk(CNode* node, CStmtSpan* logical) {
     is_storing_in_sub_expr_ = false;
     is_async_ = node && TextIs(node->ChildText(0), "async");
     _VisitNode(node);
-    _ProcessNamesFound(node);
+    if (!too_large_) _ProcessNamesFound(node);
   });
 }
 
@@ -30,6 +30,7 @@ void CNodeWalker::_VisitNode(CNode* visited) {
   if (!visited) py::NoneHasNo("fChildren");
   CNode& node = *visited;
   Visiting visiting(*this, node);
+  if (!visiting) return;
   switch (node.kind) {
     case NodeKind::kNameLiteral:
       return VisitName(node, TokenText(node), false);

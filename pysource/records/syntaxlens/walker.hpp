@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -46,6 +47,9 @@ struct py::Convert<TextSet> {  // a dictionary of str, each with an empty str
   static PyObject* To(const TextSet& texts);
 };
 
+// The SyntaxError in which a walk ends that has left out nodes. The records of the others are whole.
+struct TooLarge : py::Error {};
+
 // What walkers have in common: they walk one line at a time, and give up on a tree that is too large or too deep.
 class LineWalker : public py::Instance {
  public:
@@ -60,18 +64,18 @@ class LineWalker : public py::Instance {
   // Runs the function as a walk over the line. A RuntimeError, such as that of a recursion, is printed and ends it.
   void RunWalk(CStmtSpan* logical, const std::function<void()>& visit);
 
-  class Visiting {  // one node, while it lives; raises SyntaxError beyond the limits
+  class Visiting {  // one node, while it lives; false if that must be left out
    public:
     Visiting(LineWalker& walker, const CNode& node) : walker_(walker), depth_(walker.recursion_depth_) {
-      if (++walker.visit_count_ > walker.max_visits_) Refuse("Maximum number of node visits exceeded", node);
-      if (depth_ >= walker.max_recursion_depth_) Refuse("Maximum recursion depth exceeded", node);
-      walker.recursion_depth_ = depth_ + 1;
+      if (++walker.visit_count_ > walker.max_visits_) walker.GiveUp("Maximum number of node visits exceeded", node);
+      else if (depth_ >= walker.max_recursion_depth_) walker.GiveUp("Maximum recursion depth exceeded", node);
+      else walker.recursion_depth_ = depth_ + 1;
     }
     Visiting(const Visiting&) = delete;
     ~Visiting() { walker_.recursion_depth_ = depth_; }
+    explicit operator bool() const { return walker_.recursion_depth_ > depth_; }
 
    private:
-    [[noreturn]] void Refuse(const char* msg, const CNode& node) const;
     LineWalker& walker_;
     int depth_;
   };
@@ -80,8 +84,10 @@ class LineWalker : public py::Instance {
   void AddTo(LineRecords CStmtSpan::*records, PyObject* name,
              PyObject* info);  // what Python code gives: str, bytes, None
   void CountText(size_t size);
+  void GiveUp(const char* msg, const CNode& node);
 
-  size_t text_size_ = 0;  // of all that was written for records in this walk
+  std::optional<TooLarge> too_large_;  // once the walk has given up
+  size_t text_size_ = 0;               // of all that was written for records in this walk
   static constexpr size_t kMaxTextSize = 16 << 20, kRecordOverhead = 150;
 };
 
