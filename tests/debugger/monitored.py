@@ -236,6 +236,16 @@ def saved_files_are_known_by_their_links():
 
 
 @check
+def what_was_missing_a_moment_ago_is_not_looked_for():
+    m = load()
+    path, link = (os.path.join(FOLDER, name) for name in ("there.py", "there_link.py"))
+    open(path, "w").close()
+    same((m.get_canonical_pathname(path), m.lookup_canonical_pathname(link)), (path, None))
+    os.symlink(path, link)
+    same(m.lookup_canonical_pathname(link), None)
+
+
+@check
 def numbers_of_files_are_used_again():
     m = load()
     old, new, link = (os.path.join(FOLDER, name) for name in ("old.py", "new.py", "new_link.py"))

@@ -101,9 +101,10 @@ Owned LookUpFileno(State& s, PyObject* self, PyObject* number) {
   return current == 0 && CallMethod(by_number, "pop", number, py.Py_None) ? Owned(NewNone()) : Owned();
 }
 
-// Where the symbolic links in a name lead. It tells a file also when it was saved, for which many editors put another
-// one in its place.
-Owned RealName(PyObject* absname) {
+// Where the symbolic links in a name lead; None for one that had no number: there is no such file. It tells a file also
+// when it was saved, for which many editors put another one in its place.
+Owned RealName(PyObject* number, PyObject* absname) {
+  if (!number || IsNone(number)) return Owned::Share(number);
   Utf8 utf8(absname);
   char* real = utf8 ? realpath(utf8.text(), nullptr) : nullptr;
   Owned name = real ? Instead(py.PyExc_Exception, Text(real), absname) : Owned::Share(absname);
@@ -117,8 +118,11 @@ Owned Lookup(State& s, PyObject* self, PyObject* pathname, PyObject* checksum) {
   if (kind != kRegularPathname) return Owned(NewRef(kind == kPseudoPathname ? py.Py_None : pathname));
   Owned absname = AbsnameForCanonical(s, pathname);
   Owned known = CallMethod(Read(self, o.fByName), "get", absname);
-  if (known && IsNone(known)) known = LookUpFileno(s, self, UniqueFileno(s, self, absname));
-  if (known && IsNone(known)) known = LookUp(Read(self, o.fByName), RealName(absname));
+  if (known && IsNone(known)) {
+    Owned number = UniqueFileno(s, self, absname);
+    known = LookUpFileno(s, self, number);
+    if (known && IsNone(known)) known = LookUp(Read(self, o.fByName), RealName(number, absname));
+  }
   if (known && IsNone(known)) known = LookUp(Read(self, o.fByChecksum), checksum);
   return known;
 }
@@ -132,7 +136,7 @@ Owned Register(State& s, PyObject* self, PyObject* pathname, PyObject* checksum,
 
   Owned number = UniqueFileno(s, self, absname), by_number = Read(self, o.fByUniqueFileno);
   Owned by_checksum = Read(self, o.fByChecksum);
-  Owned real_name = RealName(absname);
+  Owned real_name = RealName(number, absname);
   canonical = LookUpFileno(s, self, number);
   if (canonical && IsNone(canonical)) canonical = LookUp(by_name, real_name);
   if (canonical && IsNone(canonical)) canonical = LookUp(by_checksum, checksum);
