@@ -67,7 +67,9 @@ class DebugServer(object):
         """Runs a program as the interpreter would and answers what to end the process with by sys.exit()."""
         module = types.ModuleType("__main__")
         module.__file__, module.__builtins__ = path, builtins
-        sys.modules["__main__"], sys.argv, sys.path[0] = module, [path] + list(arguments), os.path.dirname(path)
+        sys.modules["__main__"], sys.argv = module, [path] + list(arguments)
+        if not getattr(sys.flags, "safe_path", False):      # python -P
+            sys.path[0] = os.path.dirname(os.path.realpath(path))
         with open(path, "rb") as stream:
             code = compile(stream.read(), path, "exec", 0, True)
         runwatch.start_trace()

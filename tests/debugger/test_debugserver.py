@@ -192,3 +192,21 @@ def test_program(interpreter, program, stops, tmp_path):
     assert [row[1:] for row in rows if row.startswith("@")] == stops
     alone, wanted = run(interpreter, path)
     assert ([row for row in rows if not row.startswith("@")], status) == (alone.splitlines(), wanted)
+
+
+@pytest.mark.parametrize("safe_path", ["", "1"])
+@pytest.mark.parametrize("interpreter", CHOSEN)
+def test_a_program_imports_what_lies_beside_it_and_not_beside_a_link_to_it(interpreter, safe_path, tmp_path):
+    (tmp_path / "programs").mkdir()
+    (tmp_path / "programs/program.py").write_text("""import sys
+try:
+    import program
+except ImportError:
+    print("not found")
+print(sys.argv, __file__)
+""")
+    link, serve = tmp_path / "link.py", tmp_path / "serve.py"
+    link.symlink_to("programs/program.py")
+    serve.write_text(SERVE)
+    said = run(interpreter, serve, SERVER, link, PYTHONSAFEPATH=safe_path)
+    assert said == run(interpreter, link, PYTHONSAFEPATH=safe_path)
