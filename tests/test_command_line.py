@@ -70,6 +70,42 @@ def test_a_stop_shows_its_line_and_variables(vexa, tmp_path):
     assert (done.stdout, done.returncode) == ("program.py:3 f  return half\n    half = 1.5\n    n = 3\n1.5\n", 0)
 
 
+def test_every_line_is_shown_where_none_is_named(vexa, tmp_path):
+    program = tmp_path / "program.py"
+    program.write_text("""#!/usr/bin/env python3
+
+def f(n):
+    {}[n]
+try:
+    f(3)
+except KeyError:
+    print("caught")
+""")
+    done = vexa(f"trace {program}")
+    assert (done.stdout.splitlines(), done.returncode) == ([
+        "program.py:3 <module>  def f(n):", "program.py:5 <module>  try:", "program.py:6 <module>  f(3)",
+        "program.py:4 f  {}[n]", "    n = 3", "KeyError: 3", "program.py:4 f  {}[n]", "    n = 3",
+        "program.py:7 <module>  except KeyError:", 'program.py:8 <module>  print("caught")', "caught"], 0)
+    program.write_text("# nothing yet\n")
+    assert vexa(f"trace {program}").stdout == ""
+
+
+def test_values_are_shown_as_far_as_there_is_room(vexa, tmp_path):
+    """What lies beyond isn't asked for its repr()."""
+    program = tmp_path / "program.py"
+    program.write_text("""def f(far, failing, itself, nested):
+    return far
+class Far:
+    def __repr__(self): 1 / 0
+itself = [1]
+itself.append(itself)
+f({"rows": [[0] * 99, Far()]}, [Far()], itself, [(), (1,), (1, "2"), {3}, set(), {}, {4: [5], 6: 7}])
+""")
+    assert vexa(f"trace {program} 2").stdout.splitlines()[1:] == [
+        "    failing = <ZeroDivisionError in repr()>", "    far = {'rows': [[" + "0, " * 15 + "0...",
+        "    itself = [1, [...]]", "    nested = [(), (1,), (1, '2'), {3}, set(), {}, {4: [5], 6: 7}]"]
+
+
 def test_a_traced_program_is_among_its_own(vexa, tmp_path):
     """It finds none of our modules, and what it catches of its output holds no stop."""
     program = tmp_path / "program.py"

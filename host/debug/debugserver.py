@@ -63,7 +63,7 @@ class DebugServer(object):
         path = os.path.abspath(path)
         return runwatch.set_break(path, checksum(path) or "", line, 1, temporary, condition, ignore_count)
 
-    def run(self, path, arguments=()):
+    def run(self, path, arguments=(), stop_at_once=False):
         """Runs a program as the interpreter would and answers what to end the process with by sys.exit()."""
         module = types.ModuleType("__main__")
         module.__file__, module.__builtins__ = path, builtins
@@ -73,6 +73,8 @@ class DebugServer(object):
         with open(path, "rb") as stream:
             code = compile(stream.read(), path, "exec", 0, True)
         runwatch.start_trace()
+        if stop_at_once:
+            runwatch.step_into()
         try:
             exec(code, module.__dict__)
         except SystemExit as end:

@@ -1,20 +1,43 @@
 """FILE [LINE ...]: runs the file; shows each stop at these lines (or at every line), with the variables"""
 import codecs
 import io
+import itertools
 import linecache
 import os
 import signal
 import sys
 
 LONGEST = 60
+BRACKETS = {list: "[]", tuple: "()", set: "{}", dict: "{}"}
+
+
+def pieces(value, around=()):
+    """What repr() makes of a value, bit by bit: a list may be long or hold long ones, and only its beginning is shown."""
+    opening, closing = BRACKETS.get(type(value), ("", ""))
+    if not opening or not value:
+        yield repr(value)
+    elif id(value) in around:
+        yield opening + "..." + closing
+    else:
+        entries = value.items() if type(value) is dict else zip(value)
+        for entry in list(itertools.islice(entries, LONGEST)):      # other threads may change it meanwhile
+            for separator, part in zip((opening, ": "), entry):
+                yield separator
+                yield from pieces(part, (*around, id(value)))
+            opening = ", "
+        yield ",)" if type(value) is tuple and len(value) == 1 else closing
 
 
 def shorten(value):
+    text = ""
     try:
-        text = repr(value)
+        for piece in pieces(value):
+            text += piece
+            if len(text) > LONGEST:
+                return text[:LONGEST - 3] + "..."
     except Exception as error:
-        text = "<%s in repr()>" % type(error).__name__
-    return text if len(text) <= LONGEST else text[:LONGEST - 3] + "..."
+        return "<%s in repr()>" % type(error).__name__
+    return text
 
 
 def flush():
@@ -50,21 +73,28 @@ def show(kind, frame, value):
 def trace(file, *lines):
     path = os.path.abspath(file)
 
+    passing = None                          # the exception that was shown last: it stops in each frame that it leaves
+
     def stopped(kind, frame, value):
-        if lines or kind == "exception":
+        nonlocal passing
+        if lines:
             show(kind, frame, value)
             return "continue_run"
-        if frame.f_code.co_filename != path:
-            return "step_out"
-        if kind == "line":
+        own = frame.f_code.co_filename == path
+        if kind == "exception":
+            if id(value[1]) != passing:
+                show(kind, frame, value)
+            passing = id(value[1])
+        elif own and kind == "line" and frame.f_lineno:     # an empty file has a line 0
             show(kind, frame, value)
-        return "step_into"
+            passing = None
+        return "step_into" if own else "step_out"
 
     server = debugserver.DebugServer(stopped)
-    for line in lines or [1]:
+    for line in lines:
         server.set_break(path, int(line))
     try:
-        return server.run(path)
+        return server.run(path, stop_at_once=not lines)
     except SyntaxError as error:
         return "vexa: Line %s of %r: %s" % (error.lineno, file, error.msg)
 
