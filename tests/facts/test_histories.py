@@ -649,6 +649,42 @@ def test_what_is_known_behind_a_random_history_is_what_a_fresh_workspace_finds()
     assert fuzz.run(histories, 15, seed=1)
 
 
+UTILS = "class Player: pass\ndef start(p):\n    p.score = 0\ndef init():\n    global conf\n    conf = 1\n"
+CALLER = "import utils\nme = utils.Player()\nutils.start(me)\nme.score\n"
+WINDOW = "class Part: pass\nclass Window:\n    def add(self, part):\n        part\n"
+SHOP = "class Gun: pass\nclass Player:\n    def __init__(self):\n        self.gun = None\nplayer = Player()\n"
+SET_GLOBAL = "def {0}():\n    global {1}\n    {1} = Window()\n"
+
+
+@pytest.mark.parametrize("files, path, line, asked, expected", [
+    ({"utils.py": UTILS} | {f"main{i}.py": CALLER for i in range(12)}, "main11.py", 4, "me.score", "int"),
+    ({"utils.py": UTILS.split("def init")[0], "app.py": "import utils\ndef join(q):\n    utils.start(q)\n",
+      "zoo.py": "import app\nclass Hero: pass\nme = Hero()\napp.join(me)\nme.score\n"}, "zoo.py", 5, "me.score", "int"),
+    ({"main.py": WINDOW + SET_GLOBAL.format("init", "window") + "def fill():\n    window.add(Part())\n"}, "main.py", 4, "part", "Part"),
+    ({"state.py": WINDOW + SET_GLOBAL.format("init", "window"),  # what else is new to `fill` meanwhile must not use up its turns
+      "main.py": "import state\nfrom state import *\ndef fill():\n    state.window.add(Part())\n" + SET_GLOBAL.format("other", "door")},
+     "state.py", 4, "part", "Part"),
+    ({"shared.py": "", "main.py": WINDOW + "import shared\nshared.window = Window()\nshared.window.title = 'x'\n"},
+     "main.py", 7, "shared.window.title", "str"),
+    ({"a.py": "def fill(app):\n    app.store.items = ''\n", "b.py": "class Store: pass\ndef setup(app):\n    app.store = Store()\n",
+      "main.py": "import a, b\nclass App: pass\napp = App()\nb.setup(app)\na.fill(app)\napp.store.items\n"},
+     "main.py", 6, "app.store.items", "str"),
+    ({"game.py": SHOP + "".join(f"def act{i}():\n    player.x = 0\n" for i in range(250)) + "def arm():\n    player.gun = Gun()\n"},
+     "game.py", 6, "player.gun", "Gun"),
+    ({"lib.py": "class Gun: pass\ndef show(thing):\n    thing\n", "app.py": "import lib\nlib.show(lib.Gun())\n"}
+     | {f"z{i}.py": "import lib\nlib.show('0')\n" for i in range(19)}, "lib.py", 3, "thing", "Gun"),
+], ids=["a dozen files call a def", "through two defs", "a global that a later def sets", "a global of another module",
+        "an attribute of a module's attribute", "what another file hangs on it", "250 defs set another attribute", "19 others call it"])
+def test_what_is_learned_hangs_neither_on_how_many_teach_nor_on_their_names(open_workspace, files, path, line, asked, expected):
+    w, known = open_workspace(files), []
+    for step in ("Edit", "Save", ""):
+        known.append(expected in {name for *_, name in w.Resolve(path, line, asked)})
+        for name in list(files)[:2] if step else ():
+            getattr(w, step)(name, *[files[name] + "#\n"][:step == "Edit"])
+            w.Settle()
+    assert known == [True] * 3
+
+
 def test_what_another_module_sets_in_a_module_survives_its_save(open_workspace):
     w = open_workspace({"p/conn.py": "A()\n", "patch.py": "from p import conn\nclass B: pass\nconn.A = B\n"})
     w.Edit("p/conn.py", "A()\nx = 1\n")

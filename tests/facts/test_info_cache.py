@@ -270,7 +270,9 @@ def test_readers_of_a_changed_scope(rig, changed_by, policy, asked, rescanned):
     rig.heard()
     rig.add(f, {"b": b"x"}, by=changed_by and rig.scope(changed_by))
     assert rig.heard()[1] == ([({(reader, DERIVED)}, None)] if rescanned else [])
-    assert (rig.names(g) == {}, len(policy.asked) if policy else 0) == (rescanned, asked)
+    marked = {(key.for_scope, key.scanned_scope) for key in rig.index._DbgAllNeedsScanInfoKeys()}
+    assert ((g, reader) in marked, len(policy.asked) if policy else 0) == (rescanned, asked)
+    assert (rig.names(g) == {}) == (rescanned and not changed_by)  # what another scan has learned makes nothing wrong
 
 
 def test_the_first_arguments_of_a_function_bring_its_own_scan_back(rig):

@@ -13,9 +13,9 @@ struct Changes {
 
   bool empty() const { return info.empty() && incomplete.empty(); }
 
-  // While a key was marked, lookups went without its facts: even equal ones are news to those who asked then.
-  void Note(const py::Ref<CScope>& scope, FactsChange change, bool was_marked) {
-    if (change == kInfoChanged || was_marked) _AddToChangedDict(info, scope);
+  // While a key was hidden, lookups went without its facts: even equal ones are news to those who asked then.
+  void Note(const py::Ref<CScope>& scope, FactsChange change, bool was_hidden) {
+    if (change == kInfoChanged || was_hidden) _AddToChangedDict(info, scope);
     else if (change == kIncompleteChanged) _AddToChangedDict(incomplete, scope);
   }
 };
@@ -69,7 +69,7 @@ AddResult CInfoCacheImpl::AddBlockFacts(const Facts& block_facts, bool allow_wri
 
   FactsKeys dep_keys = ScansThatDependOn(scope, Index());
   Store().ReadScopeIfNeeded(*per_file, *scope);  // so that it is compared with what the database has
-  bool was_marked = Index().NeedsScan(key);
+  bool was_hidden = Index().IsHidden(key);
   const bool is_unsaved_text = mtime == kFileModifiedInMemoryMtime && _IsPrimaryKey(key);
   const Facts before = is_unsaved_text ? Index().LookupExistingSourceInfo(key) : Facts();
   auto change = FactsChange(per_file->StoreBlockFacts(*block_facts));
@@ -80,15 +80,18 @@ AddResult CInfoCacheImpl::AddBlockFacts(const Facts& block_facts, bool allow_wri
     else if (before || scope->IsTopLevelModule()) per_file->NoteDifference();
   }
   if (key->scan_name == PrimaryScanName()) MarkPrimaryScanned(scope.native());
-  if (block_facts->does_not_exist)  // nothing scans it any more, and names come and go while they are typed
-    for (String other_scan : fScanNames) NoteUnsavedScopesRead(scope, other_scan, {});
-  if (change == kNoChange && !was_marked) return kAddUnchanged;
+  if (block_facts->does_not_exist) {  // nothing scans it any more, and names come and go while they are typed
+    for (String other_scan : fScanNames) NoteScopesRead(scope, other_scan, {}, {});
+    Index().to_run_again.erase(scope);
+    Index().told_anew.erase(scope);
+  }
+  if (change == kNoChange && !was_hidden) return kAddUnchanged;
 
   ScanRequests needs_scan;
   if (change == kInfoChanged && !dep_keys.empty()) _MaybeInvalidateDependantScans(*block_facts, dep_keys, needs_scan);
   if (!needs_scan.empty()) Emit(this, py::Name<"needs-scan-added">(), this, needs_scan, nullptr);
   Changes changes;
-  changes.Note(scope, change, was_marked);
+  changes.Note(scope, change, was_hidden);
   _EmitScopesModified(changes.info, changes.incomplete);
   allow_write ? _DoIdle() : _ScheduleIdle();
   return change == kNoChange ? kAddUnchanged : kAddChanged;
@@ -105,7 +108,7 @@ void CInfoCacheImpl::AddBlockFactsListForSingleScan(const py::Ref<CScope>& scann
 
   const bool is_derived = scan_name != PrimaryScanName();
   const bool was_told_anew = is_derived && Index().told_anew.erase(scanned_scope) > 0;
-  if (is_derived) NoteWhetherCallersAreAwaited(scanned_scope);
+  if (is_derived) NoteAwaitedCallers(scanned_scope);
   Scopes described;
   for (const Facts& info : block_facts_list) {
     py::Assert(info->key->scanned_scope == scanned_scope);
@@ -114,15 +117,15 @@ void CInfoCacheImpl::AddBlockFactsListForSingleScan(const py::Ref<CScope>& scann
     PerFile per_file = _GetPerFile(scope->loc, true);
     Store().ReadScopeIfNeeded(*per_file, *scope);
     FactsKeys dep_keys = ScansThatDependOn(scope, Index());
-    bool was_marked = Index().NeedsScan(info->key);
+    bool was_hidden = Index().IsHidden(info->key);
     auto change = FactsChange(per_file->StoreBlockFacts(*info));
     if (scan_name == PrimaryScanName()) MarkPrimaryScanned(scope.native());
     // A function whose own scan has learned nothing so far has no dependants, yet its first arguments are news to it.
     if (change == kInfoChanged && (!dep_keys.empty() || !_IsPrimaryKey(info->key)))
       _MaybeInvalidateDependantScans(*info, dep_keys, needs_scan);
-    if (is_derived && info->IsArgOnlyRecord())
-      TellAnew(*info, change, was_marked && Index().awaiting_callers.contains(scope), was_told_anew, needs_scan);
-    changes.Note(scope, change, was_marked);
+    if (is_derived && change == kInfoChanged) TellSeekers(*info, needs_scan);
+    if (is_derived && info->IsArgOnlyRecord()) TellAnew(*info, change, was_hidden, was_told_anew, needs_scan);
+    changes.Note(scope, change, was_hidden);
   }
 
   for (const FactsKey& key : old_keys) {

@@ -1,7 +1,7 @@
 // What scans have learned, scope by scope: the facts, the cache that holds and merges them, and caches of what is
 // worked out from them.
 //
-// The states of facts, of which several can hold at once, and of defs:
+// The states of facts, of which several can hold at once, and of scopes:
 //
 //               what it means                                         set by                ended by
 //   registered  the index knows their key                             a lookup, a scan      trimming
@@ -13,10 +13,12 @@
 //   incomplete  lines of their scope couldn't be parsed               their scan            their next scan
 //   transient   they rest on text that no file has: never written     their scan, an edit   the save, their next scan
 //   marked      they rest on what has changed: lookups go without     AddNeedsScanInfoKey   their next scan
+//   to refine   marked, as others have learned more; but lookups go   MarkToRefine          their next scan, an edit
+//               on with them: most often they are still right
 //   spared      marked by an edit alone, so their row stays           QueueDeletion         ReviewSpared
 //
-//   awaiting    of a def: scanned without what marked callers pass,   its scan              its next scan
-//   callers     which will be news to it, even if it is as before
+//   to run      of a scope: it will be scanned again, as was asked    ScanAgain, its scan   its next scan
+//   again       or as callers are awaited: more news costs no turn
 //   told anew   of a def: passed something else, so that what it      TellAnew, its scan    its next scan
 //               passes on will be news, even if it is as before
 #pragma once

@@ -25,7 +25,7 @@ bool LeavesNothing(const _CPerFileEntry& per_file, const std::vector<py::Ref<CSc
 
 }  // namespace
 
-// A mark hides facts, so what was merged with them, or without them, no longer holds.
+// A mark may hide facts, so what was merged with them, or without them, no longer holds.
 void CInfoCacheImpl::OnNeedsScanKeysUpdated(const py::SetOf<FactsKey>& added_set,
                                             const py::SetOf<FactsKey>& removed_set) {
   auto invalidate = [&](const py::SetOf<FactsKey>& keys, const char* event) {

@@ -86,20 +86,26 @@ void _CCrossFileData::Init(py::Ref<CInfoCacheImpl> info_cache, Py_ssize_t active
     *store = _CKeyedUsageDictByLocScope::New();
     py::CallMethod(store->get(), py::Name<"connect">(), py::Name<"loc-removed">(), cb_loc_removed);
   }
-  _fDependentScans = py::New<CScopeDependantCache>();
-  _fDependentScans->Init(String("_CCrossFileData._fDependentScans"), -1, false);
-  unwatched_ = py::New<CScopeDependantCache>();
-  unwatched_->Init(String("_CCrossFileData.unwatched_"), -1, false);
+  auto make_cache = [](const char* name) {
+    auto cache = py::New<CScopeDependantCache>();
+    cache->Init(String(name), -1, false);
+    return cache;
+  };
+  _fDependentScans = make_cache("_CCrossFileData._fDependentScans");
+  unwatched_ = make_cache("_CCrossFileData.unwatched_");
+  seekers_ = make_cache("_CCrossFileData.seekers_");
 }
 
 void _CCrossFileData::Clear() {
   registered.Clear();
   marked.Clear();
+  to_refine.clear();
   Held().Clear();
   SetAside().Clear();
   Unwatched().Clear();
   DependentScans().Clear();
-  awaiting_callers.clear();
+  Seekers().Clear();
+  to_run_again.clear();
   told_anew.clear();
 }
 
@@ -136,7 +142,9 @@ void _CCrossFileData::AnnounceMarks(const FactsKeys* added_set, const FactsKeys*
 }
 
 bool _CCrossFileData::AddNeedsScanInfoKey(const FactsKey& key, bool emit) {
-  if (!IsRegistered(key) || !marked.Add(key)) return false;
+  if (!IsRegistered(key) || IsHidden(key)) return false;
+  marked.Add(key);
+  to_refine.erase(key);
   Cache().Store().RetireRecordDbState(*key);
   if (FactsKeys added{key}; emit) AnnounceMarks(&added, nullptr);
   return true;
@@ -154,14 +162,27 @@ FactsKeys _CCrossFileData::AddNeedsScanInfoKeySet(const FactsKeys& key_set) {
   return to_report;
 }
 
+void _CCrossFileData::MarkToRefine(const FactsKeys& key_set) {
+  FactsKeys added;
+  for (const FactsKey& key : key_set) {
+    if (!IsRegistered(key) || !marked.Add(key)) continue;
+    to_refine.insert(key);
+    Cache().Store().RetireRecordDbState(*key);
+    added.Add(key);
+  }
+  if (!added.empty()) AnnounceMarks(&added, nullptr);
+}
+
 void _CCrossFileData::RemoveNeedsScanInfoKey(const FactsKey& key) {
   if (NeedsScan(key)) RemoveNeedsScanInfoKeySet({key});
 }
 
 void _CCrossFileData::RemoveNeedsScanInfoKeySet(const FactsKeys& key_set) {
   FactsKeys removed;
-  for (const FactsKey& key : key_set)
+  for (const FactsKey& key : key_set) {
+    to_refine.erase(key);
     if (marked.Discard(key)) removed.Add(key);
+  }
   if (!removed.empty()) AnnounceMarks(nullptr, &removed);
 }
 
@@ -237,9 +258,22 @@ FactsKeys _CCrossFileData::GetDependentScanKeys(const Location& loc, const Scope
   return WithoutNone(DependentScans().GetDependentKeys(loc, scope_set));
 }
 
+static void SetScopesRead(CScopeDependantCache& cache, const FactsKey& key, const ScopeSet& scopes) {
+  if (scopes.empty()) cache.RemoveFromCache(key);
+  else cache.AddToCache(key, py::ToPython(true), scopes);
+}
+
 void _CCrossFileData::NoteScanWithoutFacts(const FactsKey& key, const ScopeSet& scopes_seen) {
-  if (scopes_seen.empty()) DependentScans().RemoveFromCache(key);
-  else DependentScans().AddToCache(key, py::ToPython(true), scopes_seen);
+  SetScopesRead(DependentScans(), key, scopes_seen);
+}
+
+void _CCrossFileData::NoteSearchedInVain(const FactsKey& key, const ScopeSet& scopes) {
+  SetScopesRead(Seekers(), key, scopes);
+}
+
+FactsKeys _CCrossFileData::GetSeekers(const py::Ref<CScope>& scope) const {
+  Scopes scopes{scope};
+  return WithoutNone(Seekers().GetDependentKeys(scope->loc, &scopes));
 }
 
 // That a scope is missing from unsaved text is soon found out again, and would else be kept for every name ever typed.

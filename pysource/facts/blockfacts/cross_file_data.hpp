@@ -35,15 +35,16 @@ class _CCrossFileData final : public CDestroyable {
   py::Ref<CInfoCacheImpl> _fInfoCache;
   Py_ssize_t _fActiveScopeTrimCount = 0;
   KeyIndex registered;
-  KeyIndex marked;  // always registered too
-  // Defs. blockfacts.hpp tells what these states are.
-  absl::flat_hash_set<py::Ref<CScope>> awaiting_callers, told_anew;
+  KeyIndex marked;                          // always registered too
+  absl::flat_hash_set<FactsKey> to_refine;  // always marked too
+  // Scopes. blockfacts.hpp tells what these states are.
+  absl::flat_hash_set<py::Ref<CScope>> to_run_again, told_anew;
   py::Ref<_CKeyedUsageDictByLocScope> _fInfoDictByScope;
   py::Ref<CScopeDependantCache> _fDependentScans;
   py::Ref<_CKeyedUsageDictByLocScope> _fTrimmedTransientInfoDict;  // what is set aside
 
   PY_COLLECTED(CDestroyable, _fInfoCache, registered.by_scanned_loc, registered.by_for_loc, marked.by_scanned_loc,
-               marked.by_for_loc, _fInfoDictByScope, _fDependentScans, _fTrimmedTransientInfoDict, unwatched_)
+               marked.by_for_loc, _fInfoDictByScope, _fDependentScans, _fTrimmedTransientInfoDict, unwatched_, seekers_)
 
   void Init(py::Ref<CInfoCacheImpl> info_cache, Py_ssize_t active_scope_trim_count);
   void Clear();  // emits nothing
@@ -59,10 +60,13 @@ class _CCrossFileData final : public CDestroyable {
                                   const ScanNames* scan_name_set = nullptr) const;
   KeyIndex::ByScope GetForLocDict(const Location& for_loc) const { return registered.by_for_loc.Get(for_loc); }
 
-  // ---- marks. One hides the key's facts, cancels their write and has their row deleted; they stay for comparison.
+  // ---- marks. One hides the key's facts, unless they are only to be refined, cancels their write and has their row
+  // deleted; they stay for comparison.
   bool NeedsScan(const FactsKey& key) const { return !marked.all.empty() && marked.all.Contains(key); }
-  bool AddNeedsScanInfoKey(const FactsKey& key, bool emit = false);  // whether it is newly marked
+  bool IsHidden(const FactsKey& key) const { return NeedsScan(key) && !to_refine.contains(key); }
+  bool AddNeedsScanInfoKey(const FactsKey& key, bool emit = false);  // whether it is newly hidden
   FactsKeys AddNeedsScanInfoKeySet(const FactsKeys& key_set);        // those newly marked, and all of the primary scan
+  void MarkToRefine(const FactsKeys& key_set);                       // those that are hidden stay so
   void RemoveNeedsScanInfoKey(const FactsKey& key);
   void RemoveNeedsScanInfoKeySet(const FactsKeys& key_set);
   void InvalidateForScannedLoc(const Location& loc, const Scopes* scope_set = nullptr);  // emits nothing
@@ -82,6 +86,8 @@ class _CCrossFileData final : public CDestroyable {
   void TakeBackSetAside(const py::Ref<CScope>& scope);
   FactsKeys GetDependentScanKeys(const Location& loc, const Scopes* scope_set) const;
   void NoteScanWithoutFacts(const FactsKey& key, const ScopeSet& scopes_seen);  // its key stays unregistered
+  void NoteSearchedInVain(const FactsKey& key, const ScopeSet& scopes);
+  FactsKeys GetSeekers(const py::Ref<CScope>& scope) const;  // who has searched it in vain
   void Trim(Py_ssize_t count = -1);
   // When a file has come to look different, or isn't watched any more: answers must go that rest on what it had taught.
   void AnnounceUnwatched(const Location& loc);
@@ -92,7 +98,9 @@ class _CCrossFileData final : public CDestroyable {
   _CKeyedUsageDictByLocScope& SetAside() const { return _fTrimmedTransientInfoDict.For("_fRecencyMap"); }
   CScopeDependantCache& DependentScans() const { return _fDependentScans.For("_fCache"); }
   CScopeDependantCache& Unwatched() const { return unwatched_.For("_fCache"); }
+  CScopeDependantCache& Seekers() const { return seekers_.For("_fCache"); }
   void AnnounceMarks(const FactsKeys* added_set, const FactsKeys* removed_set);
 
   py::Ref<CScopeDependantCache> unwatched_;  // by the files that they rested on
+  py::Ref<CScopeDependantCache> seekers_;    // by the scopes that they have searched
 };

@@ -9,6 +9,8 @@
 
 static void CountMark(std::string_view event) { CountCacheEvent("dep-marks", event); }
 
+using Policy = CDerivedRefinementPolicy;
+
 static bool SkipsAsInstance(const FactsKey& key) {
   if (!key->for_scope.For("name").IsInstance()) return false;
   CountMark("inst-skip-method");
@@ -66,57 +68,79 @@ void CInfoCacheImpl::_MaybeInvalidateDependantScans(const CBlockFacts& added_inf
     auto kind = [&](const FactsKey& of) { return std::string(_IsPrimaryKey(of) ? "primary" : "derived"); };
     for (const FactsKey& other : dep_keys) CountMark("from-" + kind(key) + "-to-" + kind(other));
   }
-  _AddDepKeysToNeedsScan(dep_keys, needs_scan);
+  _AddDepKeysToNeedsScan(dep_keys, needs_scan, !_IsPrimaryKey(key));
 }
 
 // A caller has told what it passes: the function's own scan may learn more now.
 void CInfoCacheImpl::_ScheduleArgRefreshScan(const CBlockFacts& added_info, ScanRequests& needs_scan) {
   FactsKey key = added_info.key;
   if (key->for_scope == key->scanned_scope) return CountMark("arg-refresh-self");
-  FactsKey refresh_key = BlockFactsKey(key->for_scope, key->scan_name, key->for_scope);
+  ScanAgain(BlockFactsKey(key->for_scope, key->scan_name, key->for_scope), *key, &Policy::AllowArgRefresh, needs_scan);
+}
+
+// Asks for a scan because of news from another. That takes one of the few turns that the policy gives, but only the
+// first time until the scan has run.
+void CInfoCacheImpl::ScanAgain(const FactsKey& refresh_key, const CBlockFactsKey& news, Allowance allow,
+                               ScanRequests& needs_scan) {
   if (Index().NeedsScan(refresh_key)) return CountMark("arg-refresh-pending");
-  py::Ref<CDerivedRefinementPolicy> policy = _fDerivedRefinementMarkPolicy;
-  // The policy counts until the def's own file changes. But each edit of another may pass it something new.
-  const bool is_edited_elsewhere = IsEdited(LocationOf(key->scanned_scope)) && !IsEdited(LocationOf(key->for_scope));
-  if (!policy || !(is_edited_elsewhere || policy->AllowArgRefresh(refresh_key))) return CountMark("arg-refresh-denied");
+  const py::Ref<CScope> scope = refresh_key->scanned_scope;
+  const py::Ref<Policy> policy = _fDerivedRefinementMarkPolicy;
+  // The policy counts until the scope's own file changes. But each edit of another may tell it something new.
+  const bool is_edited_elsewhere = IsEdited(LocationOf(news.scanned_scope)) && !IsEdited(LocationOf(scope));
+  if (!policy ||
+      !(is_edited_elsewhere || Index().to_run_again.contains(scope) || (policy.native()->*allow)(refresh_key)))
+    return CountMark("arg-refresh-denied");
   CountMark("arg-refresh-scheduled");
-  _AddDepKeysToNeedsScan({refresh_key}, needs_scan);
+  Index().to_run_again.insert(scope);
+  _AddDepKeysToNeedsScan({refresh_key}, needs_scan, true);
+}
+
+// Those who have searched the scope in vain may find there now what they call, or set an attribute on.
+void CInfoCacheImpl::TellSeekers(const CBlockFacts& info, ScanRequests& needs_scan) {
+  const CBlockFactsKey& key = *info.key;
+  const bool is_frequent = key.for_scope->IsInstance() || info.IsArgOnlyRecord();
+  for (const FactsKey& seeker : Index().GetSeekers(key.for_scope))
+    if (seeker->scanned_scope != key.scanned_scope)
+      ScanAgain(seeker, key, is_frequent ? &Policy::AllowMark : &Policy::AllowArgRefresh, needs_scan);
 }
 
 std::vector<py::Ref<CScope>> CInfoCacheImpl::GetAwaitedCallers(const py::Ref<CScope>& def) {
   std::vector<py::Ref<CScope>> callers;
   Scopes only{def};
   for (const FactsKey& key : Index().GetForLocNeedsScanInfoKeys(def->loc, &only))
-    if (!_IsPrimaryKey(key) && key->scanned_scope && key->scanned_scope != def) callers.push_back(key->scanned_scope);
+    if (!_IsPrimaryKey(key) && Index().IsHidden(key) && key->scanned_scope && key->scanned_scope != def)
+      callers.push_back(key->scanned_scope);
   return callers;
 }
 
-// The def is being scanned without what these pass it, and will be told. What it passes on itself then counts as news,
-// too, but only where their text has changed, also if it is saved by now: in a first scan it would cost more than it
-// teaches.
-void CInfoCacheImpl::NoteWhetherCallersAreAwaited(const py::Ref<CScope>& def) {
+// The def is being scanned without what its awaited callers pass it, and will be told. What it passes on itself then
+// counts as news, too, but only where their text has changed, also if it is saved by now: in a first scan it would cost
+// more than it teaches.
+void CInfoCacheImpl::NoteAwaitedCallers(const py::Ref<CScope>& def) {
   auto has_new_text = [&](const py::Ref<CScope>& caller) {
     PerFile per_file = _GetPerFile(caller->loc, false);
     return !per_file || !per_file->IsPrimaryScanDone();
   };
   const std::vector<py::Ref<CScope>> callers = GetAwaitedCallers(def);
-  if (callers.empty()) Index().awaiting_callers.erase(def);
-  else Index().awaiting_callers.insert(def);
+  if (callers.empty()) Index().to_run_again.erase(def);
+  else Index().to_run_again.insert(def);
   if (std::ranges::any_of(callers, has_new_text)) Index().told_anew.insert(def);
 }
 
-// A call whose facts are as before may be news all the same: where the def was scanned without it, and where the caller
-// passes on what it is given itself, and that is something else now.
-void CInfoCacheImpl::TellAnew(const CBlockFacts& call, FactsChange change, bool was_awaited, bool was_told_anew,
+// A call whose facts are as before may be news all the same: while they were hidden, the def was scanned without them;
+// and where the caller passes on what it is given itself, that may be something else now.
+void CInfoCacheImpl::TellAnew(const CBlockFacts& call, FactsChange change, bool was_hidden, bool was_told_anew,
                               ScanRequests& needs_scan) {
   const bool has_changed = change == kInfoChanged;
-  if ((was_awaited || was_told_anew) && !has_changed) _ScheduleArgRefreshScan(call, needs_scan);
+  if (((was_hidden && Index().to_run_again.contains(call.key->for_scope)) || was_told_anew) && !has_changed)
+    _ScheduleArgRefreshScan(call, needs_scan);
   if (was_told_anew || (has_changed && IsEdited(LocationOf(call.key->scanned_scope))))
     Index().told_anew.insert(call.key->for_scope);
 }
 
-void CInfoCacheImpl::_AddDepKeysToNeedsScan(const FactsKeys& dep_keys, ScanRequests& needs_scan) {
-  Index().AddNeedsScanInfoKeySet(dep_keys);
+void CInfoCacheImpl::_AddDepKeysToNeedsScan(const FactsKeys& dep_keys, ScanRequests& needs_scan, bool to_refine) {
+  if (to_refine) Index().MarkToRefine(dep_keys);
+  else Index().AddNeedsScanInfoKeySet(dep_keys);
   for (const FactsKey& key : dep_keys) needs_scan.Add(key->Request());
 }
 

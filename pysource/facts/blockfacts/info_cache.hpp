@@ -52,7 +52,7 @@ class CInfoCache : public CDestroyable {
   // Scans that are missing, or have to run again, go into needs_scan_set, which is empty before.
   virtual Facts GetBlockFacts(const py::Ref<CScope>& scope, bool merge_secondary = true,
                               ScanRequests* needs_scan_set = nullptr);
-  virtual Facts GetPrimaryBlockFacts(const py::Ref<CScope>& scope);  // unmerged
+  virtual Facts GetPrimaryBlockFacts(const py::Ref<CScope>& scope);                                      // unmerged
   virtual Py_ssize_t CountBlockFactsRecords(const py::Ref<CScope>& scope, bool merge_secondary = true);  // or -1
 
   virtual void SetDerivedRefinementMarkPolicy(const py::Ref<CDerivedRefinementPolicy>& policy);
@@ -73,9 +73,10 @@ class CInfoCache : public CDestroyable {
   }
   // Those whose scans will tell anew what they pass to this def: until then that isn't known.
   virtual std::vector<py::Ref<CScope>> GetAwaitedCallers(const py::Ref<CScope>& /*def*/) { return {}; }
-  // A scan runs again when these change, also if it has learned nothing. Of saved text the database knows who read it.
-  virtual void NoteUnsavedScopesRead(const py::Ref<CScope>& /*scanned_scope*/, const String& /*scan_name*/,
-                                     const ScopeSet&) {}
+  // Also a scan that has learned nothing runs again when unsaved scopes change that it has read (of saved ones the
+  // database knows who read them), and when other scans learn something of those that it has searched in vain.
+  virtual void NoteScopesRead(const py::Ref<CScope>& /*scanned_scope*/, const String& /*scan_name*/,
+                              const ScopeSet& /*unsaved*/, const ScopeSet& /*searched_in_vain*/) {}
   // A scan that is stored as done never runs again, so all that it taught must be in the database first. Is it now?
   virtual bool SecureResultsOfScan(const Location&, const String& /*scan_name*/) { return true; }
 

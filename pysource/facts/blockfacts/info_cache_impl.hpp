@@ -120,11 +120,15 @@ class CInfoCacheImpl final : public CInfoCache {
   void _MaybeInvalidateDependantScans(const CBlockFacts& added_info, FactsKeys& dep_keys, ScanRequests& needs_scan);
   bool _MethodStoreSkipsInstanceDeps(const CBlockFacts& added_info);
   void _ScheduleArgRefreshScan(const CBlockFacts& added_info, ScanRequests& needs_scan);
+  using Allowance = bool (CDerivedRefinementPolicy::*)(const FactsKey&);
+  void ScanAgain(const FactsKey& refresh_key, const CBlockFactsKey& news, Allowance allow, ScanRequests& needs_scan);
+  void TellSeekers(const CBlockFacts& info, ScanRequests& needs_scan);
   std::vector<py::Ref<CScope>> GetAwaitedCallers(const py::Ref<CScope>& def) override;
-  void NoteWhetherCallersAreAwaited(const py::Ref<CScope>& def);
-  void TellAnew(const CBlockFacts& call, FactsChange change, bool was_awaited, bool was_told_anew,
+  void NoteAwaitedCallers(const py::Ref<CScope>& def);
+  void TellAnew(const CBlockFacts& call, FactsChange change, bool was_hidden, bool was_told_anew,
                 ScanRequests& needs_scan);
-  void _AddDepKeysToNeedsScan(const FactsKeys& dep_keys, ScanRequests& needs_scan);  // marks them; doesn't announce
+  // Marks them; doesn't announce.
+  void _AddDepKeysToNeedsScan(const FactsKeys& dep_keys, ScanRequests& needs_scan, bool to_refine = false);
   void _EmitNeedsScanAdded(const FactsKeys& scan_key_set, const Locations& whole_files_set,
                            std::optional<int> priority = {});
   ScanRequests RequestsFor(const FactsKeys& scan_key_set, const Locations& whole_files_set) const;
@@ -151,8 +155,8 @@ class CInfoCacheImpl final : public CInfoCache {
   // ---- which scans are done (scans_done.cpp)
   py::DictOf<Location, py::Object> GetScansDoneForMultipleFiles(const py::DictOf<Location, py::Object>& loc_mtime_dict);
   void SetEOLBlindChecksum(const Location& loc, const py::Object& checksum, std::optional<double> mtime);
-  void NoteUnsavedScopesRead(const py::Ref<CScope>& scanned_scope, const String& scan_name,
-                             const ScopeSet& scopes) override;
+  void NoteScopesRead(const py::Ref<CScope>& scanned_scope, const String& scan_name, const ScopeSet& unsaved,
+                      const ScopeSet& searched_in_vain) override;
   void ChangeScansDone(const Location& loc, const String& scan_name, bool done, std::optional<double> mtime = {});
   bool SecureResultsOfScan(const Location& loc, const String& scan_name) override;
 

@@ -88,7 +88,7 @@ std::vector<Facts> CInfoCacheImpl::_GetInfoListToMerge(const py::Ref<CScope>& sc
   bool has_primary = false;
   for (auto [key, info] : held) {
     if (info.For("does_not_exist").does_not_exist) continue;
-    if (Index().NeedsScan(key)) {
+    if (Index().IsHidden(key)) {
       notes.AddToNeedsScan(key->Request());
       continue;
     }
@@ -194,7 +194,7 @@ Py_ssize_t CInfoCacheImpl::CountFactsInOwnFile(const py::Ref<CScope>& scope) {
   Py_ssize_t count = 0;
   bool has_primary = false;
   for (auto [key, info] : _GetInfoDictForScope(scope, unheeded)) {
-    if (info.For("does_not_exist").does_not_exist || Index().NeedsScan(key)) continue;
+    if (info.For("does_not_exist").does_not_exist || Index().IsHidden(key)) continue;
     ++count;
     has_primary |= _IsPrimaryKey(key);
   }

@@ -59,10 +59,11 @@ static String JoinScanNames(const std::set<std::string>& names) {
   return String(std::string_view(joined).substr(0, joined.size() - 1));
 }
 
-void CInfoCacheImpl::NoteUnsavedScopesRead(const py::Ref<CScope>& scanned_scope, const String& scan_name,
-                                           const ScopeSet& scopes) {
+void CInfoCacheImpl::NoteScopesRead(const py::Ref<CScope>& scanned_scope, const String& scan_name,
+                                    const ScopeSet& unsaved, const ScopeSet& searched_in_vain) {
   const py::Ref<CScope> whole_file = WildcardScope(scanned_scope.For("loc").loc);
-  Index().NoteScanWithoutFacts(BlockFactsKey(whole_file, scan_name, scanned_scope), scopes);
+  Index().NoteScanWithoutFacts(BlockFactsKey(whole_file, scan_name, scanned_scope), unsaved);
+  Index().NoteSearchedInVain(BlockFactsKey(scanned_scope, scan_name, scanned_scope), searched_in_vain);
 }
 
 void CInfoCacheImpl::ChangeScansDone(const Location& loc, const String& scan_name, bool done,

@@ -17,7 +17,11 @@ bool CSingleScopeSecondaryScanner::_ScanCalledName(std::string_view name, std::s
   if (memo->guard_ibytes) _AddGuardNarrowing(called_ibytes, memo->guard_ibytes, ctx);
 
   const auto& [derived_list, typevar_methods, guard_types] = memo->callees;
-  if (derived_list.empty() && typevar_methods.empty()) return false;
+  if (derived_list.empty() && typevar_methods.empty()) {
+    if (!SplitArguments(PackedOps().UnpackCalled(called_ibytes).second).empty())
+      NoteSearchedInVain(memo->searched_in_vain);
+    return false;
+  }
   const ArgIndexes skip = typevar_methods.empty() ? _FullyHintedArgIndexes(derived_list) : ArgIndexes();
   const ArgRecords arguments = _GetArgInfoBytesList(called_ibytes, ctx, skip);
   _AddInfoForUsedArgs(derived_list, arguments);
@@ -49,6 +53,7 @@ auto CSingleScopeSecondaryScanner::FindCallees(const Term& called, CInferContext
   if (!callees || IsUnfinished(ctx)) return {};
 
   auto memo = std::make_shared<CalledMemo>();
+  if (std::ranges::all_of(result->resolved, &CSingleResolvedInfo::IsNone)) memo->searched_in_vain = ctx.ScopesSeen();
   memo->guard_ibytes = _GetInfoBytesForReducedResolved(callees->guard_types);
   // Guards and bindings get derived facts only as each call is recorded.
   if (memo->guard_ibytes || !callees->typevar_methods.empty()) {

@@ -15,22 +15,17 @@ bool CSingleScopeSecondaryScanner::_AddDerivedFor(const Location& loc) {
   return Remembered(slice_.wants_derived, loc, [&] { return Places().WantDerivedInfo(loc); });
 }
 
-Facts CSingleScopeSecondaryScanner::DerivedInfo(const py::Ref<CScope>& scope, CInferContext& ctx) {
+Facts CSingleScopeSecondaryScanner::DerivedInfo(const py::Ref<CScope>& scope, CInferContext& ctx,
+                                                const String& attribute) {
   const py::Ref<CScope> target = scope.For("Unspecialized").Unspecialized();
   const bool in_own_file = target->loc == ScannedScope().loc;
   py::Assert(in_own_file || _AddDerivedFor(target->loc));
   const FactsKey key = BlockFactsKey(target, Shared().fDerivedScanName, fScope);
-  Py_ssize_t count = CountFacts(target, ctx);
-  // The scan's former facts don't count: these take their place. A def's callers give way to others instead: in real
-  // code that teaches more.
-  if (count > kMaxDerivedMergedKeys)
-    if (const Facts merged = Cache().GetBlockFacts(target);
-        merged && !IsDefKind(merged->scope_kind) && merged->merged_keys.Contains(key))
-      --count;
+  const Py_ssize_t count = CountFacts(target, ctx);
   // What a class's own methods set, such as __new__, counts whatever others have set before.
   const py::Ref<CScope> cls = ScannedScope().Parent();
   const bool is_of_own_class = cls && !cls->IsTopLevelModule() && target == cls->InstanceForClass();
-  if (count < 0 || (count > kMaxDerivedMergedKeys && !is_of_own_class)) {
+  if (count < 0 || (count > kMaxDerivedMergedKeys && !is_of_own_class && !HasRoomFor(key, attribute))) {
     Log().Log1("Not adding more derived info for %r", scope);
     if (count < 0) Log().Log1("  no existing info");
     return {};
@@ -48,6 +43,19 @@ Facts CSingleScopeSecondaryScanner::DerivedInfo(const py::Ref<CScope>& scope, CI
   derived->MergeScopesSeen(scopes_seen, RestsOnTransient(scopes_seen, ctx));
   derived->MergeResolvedImports(ctx.ResolvedImports());
   return derived;
+}
+
+// Hundreds of defs may set the name of an object. Another attribute, that few of them set, is to be known all the same.
+bool CSingleScopeSecondaryScanner::HasRoomFor(const FactsKey& key, const String& attribute) {
+  const Facts merged = Cache().GetBlockFacts(key->for_scope);
+  if (!merged) return false;
+  if (merged->merged_keys.Contains(key)) return true;  // the scan's former facts make room for these
+  if (!attribute) return false;
+  Py_ssize_t count = 0;  // of the assignments that are known already
+  for (bool inst : {false, true})
+    for (std::string_view record : NonNestedParts(merged->GetInfoBytes(attribute, inst), ';'))
+      count += KindOf(PopLeadingPrefixes(record).rest) == kSetKind;
+  return count <= kMaxDerivedMergedKeys;
 }
 
 // Resolving a def or an instance doesn't need that scope's own facts, so there may be none yet. The engine builds them,
@@ -108,6 +116,8 @@ void CSingleScopeSecondaryScanner::_SaveDerivedInfoDict() {
   Cache().AddBlockFactsListForSingleScan(fScope, fScanName, learned, !learned.empty());
   Cache().FinishedWithScans(fScope, fScanName);
   Cache().Trim();
-  Cache().NoteUnsavedScopesRead(fScope, fScanName, unsaved_scopes_read_);
+  Cache().NoteScopesRead(fScope, fScanName, unsaved_scopes_read_, searched_in_vain_);
+  needs_second_round_ = std::ranges::any_of(
+      learned, [&](const Facts& facts) { return searched_in_vain_.Contains(facts->key->for_scope); });
   if (!_fScanningWholeFile) Shared().ReportWhatWasRead(ScannedScope().loc, false);
 }

@@ -61,7 +61,7 @@ ScanState CWholeFileSecondaryScanner::ScanOneScope(ScopeName scope_name, double 
   const py::Ref<CSingleScopeSecondaryScanner> active = active_scanner_;
   if (ScanState state = active->Scan(end_time); !HasEnded(state)) return state;
   QueueNestedScopes(*active->primary_facts);
-  ++scan_completed_count_[scope_name];
+  if (++scan_completed_count_[scope_name] == 1 && active->NeedsSecondRound()) Queue(scope_name);  // behind the others
   active->destroy();
   active_scanner_ = {};
   return kFinishedScanning;

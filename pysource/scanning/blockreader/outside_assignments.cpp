@@ -46,11 +46,13 @@ bool CSingleScopeSecondaryScanner::_ScanForSetAttr(const String& name, CInferCon
     }
   }
   if (IsUnfinished(ctx)) return true;
+  if (targets.empty()) NoteSearchedInVain(ctx->ScopesSeen());  // also where it is known as an int: it may become more
 
   const InfoBytes values = Primary().GetInfoBytes(name);
   if (!values) return false;
   for (const auto& [scope, inst] : targets)
-    if (const Facts derived = DerivedInfo(scope, ctx)) _AddDerivedInfoForName(*derived, inst, attribute, values);
+    if (const Facts derived = DerivedInfo(scope, ctx, attribute))
+      _AddDerivedInfoForName(*derived, inst, attribute, values);
   return false;
 }
 
@@ -82,7 +84,7 @@ void CSingleScopeSecondaryScanner::_AddInfoForNonlocal(const String& name, CInfe
 // function that sets it. With `defines` the owner need not bind the name itself.
 void CSingleScopeSecondaryScanner::CopyValues(const String& name, const py::Ref<CScope>& owner, bool defines,
                                               CInferContext& ctx) {
-  const Facts derived = DerivedInfo(owner, ctx);
+  const Facts derived = DerivedInfo(owner, ctx, name);
   if (!derived) return;
   const InfoBytes records = Primary().GetInfoBytes(name);
   for (std::string_view record : NonNestedParts(records, ';')) {

@@ -42,8 +42,15 @@ void CSingleScopeSecondaryScanner::Init(Facts primary_info, py::Ref<CLogger> log
   primary_facts = std::move(primary_info);
   _fSharedObjects = std::move(shared_objects);
   _fScanningWholeFile = scanning_whole_file;
-  fDerivedInfoDict = decltype(fDerivedInfoDict)::New();
   needs_scan_locs_ = py::SetOf<Location>::New();
+  ListItems();
+}
+
+void CSingleScopeSecondaryScanner::ListItems() {
+  fDerivedInfoDict = decltype(fDerivedInfoDict)::New();
+  called_memo_.clear();
+  slice_ = {};
+  searched_in_vain_ = {};
   for (auto [name, records] : primary_facts->type_equivs)
     for (std::string_view record : NonNestedParts(records, ';'))
       if (IsWork(name, record)) items_to_scan_.push_back({name, record, records});
@@ -65,18 +72,27 @@ ScanState CSingleScopeSecondaryScanner::Scan(double end_time) {
   _fScanCalled = true;
   ScanState state;
   try {
-    const OwnedContext slice_ctx(Engine().NewContext(end_time, true));
-    state = ScanItems(end_time, slice_ctx);
-    NoteWhatWasRead(slice_ctx);
-    if (state == kFinishedScanning) {
-      _SaveDerivedInfoDict();
-      _SetScanState(state);
+    state = ScanRound(end_time);
+    // In the scan of a whole file the other scopes come first.
+    if (state == kFinishedScanning && needs_second_round_ && !_fScanningWholeFile && !is_second_round_) {
+      is_second_round_ = true;
+      ListItems();
+      state = ScanRound(end_time);
     }
+    if (state == kFinishedScanning) _SetScanState(state);
   } catch (...) {
     leave();
     throw;
   }
   leave();
+  return state;
+}
+
+ScanState CSingleScopeSecondaryScanner::ScanRound(double end_time) {
+  const OwnedContext slice_ctx(Engine().NewContext(end_time, true));
+  const ScanState state = ScanItems(end_time, slice_ctx);
+  NoteWhatWasRead(slice_ctx);
+  if (state == kFinishedScanning) _SaveDerivedInfoDict();
   return state;
 }
 
@@ -153,6 +169,11 @@ void CSingleScopeSecondaryScanner::NoteWhatWasRead(CInferContext& ctx) {
   }
   for (const ResolvedImport& import : ctx.ResolvedImports())
     if (!Places().IsStdlibModule(import.from_loc)) Shared().imports_followed.Add(import.name);
+}
+
+void CSingleScopeSecondaryScanner::NoteSearchedInVain(const ScopeSet& scopes) {
+  for (const py::Ref<CScope>& scope : scopes)
+    if (_AddDerivedFor(scope->loc)) searched_in_vain_.Add(scope);
 }
 
 // ---- missing scans

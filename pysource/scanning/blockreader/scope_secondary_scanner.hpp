@@ -55,6 +55,7 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
   ScanState Scan(double end_time) override;  // saves its facts when it finishes
 
   py::SetOf<Location> GetNeedsScanLocs() { return needs_scan_locs_; }  // whose primary scans kWaitingForScans asked for
+  bool NeedsSecondRound() const { return needs_second_round_; }  // it has taught a scope that it had searched in vain
   bool DependsOnLocs(LocationContainer locs, Location skip_loc = {});  // whether what is not yet saved was read there
 
   // The steps of Scan follow. Those that scan an item answer whether it must be tried again; where they give nothing,
@@ -66,8 +67,9 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
   // ---- the facts being built (derived_facts.cpp)
   py::DictOf<py::Ref<CScope>, Facts> DerivedInfoDict();
   bool _AddDerivedFor(const Location& loc);
-  // Empty when the scope takes no more. It notes what the context has read so far: ask after resolving.
-  Facts DerivedInfo(const py::Ref<CScope>& scope, CInferContext& ctx);
+  // Empty when the scope takes no more, or no more of that attribute. It notes what the context has read so far: ask
+  // after resolving.
+  Facts DerivedInfo(const py::Ref<CScope>& scope, CInferContext& ctx, const String& attribute = {});
   void _AddDerivedInfoForName(CBlockFacts& derived, bool inst, const String& name, std::string_view ibytes);
   InfoBytes _PrefixInfoBytes(std::string_view ibytes, const CBlockFacts& derived);
   void _SaveDerivedInfoDict();
@@ -128,10 +130,13 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
   py::DictOf<py::Ref<CScope>, Facts> fDerivedInfoDict;
   RecordCollector collector_;
   ScopeSet unsaved_scopes_read_;
+  ScopeSet searched_in_vain_;  // for what is called, or has an attribute set: other scans may teach that later
+  bool needs_second_round_ = false, is_second_round_ = false;
 
   struct CalledMemo {
     Callees callees;
     InfoBytes guard_ibytes;
+    ScopeSet searched_in_vain;
     ScopeSet scopes_seen;  // these two only with a guard or type-variable methods
     ImportSet resolved_imports;
   };
@@ -157,6 +162,8 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
   _CDetailsStoreImpl& DetailsStore() const { return Shared().fDetailsStore.For("GetDetails"); }
   const CBlockFacts& Primary() const { return primary_facts.For("key"); }
 
+  void ListItems();
+  ScanState ScanRound(double end_time);
   ScanState ScanItems(double end_time, CInferContext& slice_ctx);
   WorkItem TakeItem();
   bool ScanItem(const WorkItem& item, CInferContext& ctx);
@@ -164,7 +171,9 @@ class CSingleScopeSecondaryScanner final : public _CScannerBase {
   bool IsUnfinished(CInferContext& ctx);
   void NoteFileRead(const Location& loc);
   void NoteWhatWasRead(CInferContext& ctx);
+  void NoteSearchedInVain(const ScopeSet& scopes);
 
+  bool HasRoomFor(const FactsKey& key, const String& attribute);
   Py_ssize_t CountFacts(const py::Ref<CScope>& target, CInferContext& ctx);
   bool IsOnDisk(const Location& loc);
   bool RestsOnTransient(const ScopeSet& scopes_seen, CInferContext& ctx);

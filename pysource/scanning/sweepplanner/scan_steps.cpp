@@ -164,7 +164,10 @@ ScanState CSweepPlanner::DoSecondarySingleScopeScan(const py::Ref<CScope>& scope
                                                     const ScanItem& item) {
   if (!WantDerivedInfo(LocOf(scope))) return kFinishedScanning;
   Facts facts = InfoCache()->GetBlockFacts(scope);
-  if (!facts) return kFinishedScanning;
+  if (!facts) {  // it is gone: what others learn is no news to it
+    InfoCache()->NoteScopesRead(scope, item.scan_name(), {}, {});
+    return kFinishedScanning;
+  }
   std::pair key(scope->loc, scope->name);
   AnyScanner scanner = secondary_scope_scanners_.Get(key);
   if (!scanner) {
