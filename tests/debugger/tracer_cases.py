@@ -1046,7 +1046,7 @@ def functions_that_begin_beside_a_stop():
         start_new_thread(ctypes.CDLL(None).qsort, ((ctypes.c_int * 3)(), 3, 4, compare_in_c))
         assert until(lambda: traced)
         names["stop"]()
-        assert until(lambda: over, 20), "no stop with%s idle thread" % ("" if idle else "out")
+        assert until(lambda: over), "no stop with%s idle thread" % ("" if idle else "out")
         tracer.reset()
 
 

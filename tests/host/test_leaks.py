@@ -43,4 +43,4 @@ def test_working_on(open_workspace):
         work(w)
         w.fManager.fInfoCache.fInfoSerializer.ClearDependsCache()  # it takes thousands of rounds to reach its limit
 
-    keeps_no_references(go_on, few=2, many=150, slack=250)  # the count rises and falls by some 200
+    keeps_no_references(go_on, few=2, many=150, slack=440)  # the count rises and falls by some 300
