@@ -451,6 +451,28 @@ def a_thread_uses_what_the_server_made_for_it():
 
 
 @check
+def a_thread_is_resumed_after_a_reset():
+    m = load()
+    known, gone_on = threading.Event(), threading.Event()
+
+    def work():
+        m.CPerThread.GetPerThread()
+        known.set()
+        gone_on.wait()
+        m.CPerThread.GetPerThread()
+
+    thread = threading.Thread(target=work)
+    thread.start()
+    known.wait()
+    state = m.CPerThread.GetPerThread(thread.ident)
+    with state.fSuspendLock:
+        m.reset()
+        gone_on.set()
+        thread.join()
+    same(state.fSuspendLock.locked(), False)
+
+
+@check
 def policy_and_name_are_asked_once():
     m = load()
     asked = []

@@ -3,12 +3,15 @@
 
 namespace {
 
-// Whatever is registered under the thread's id by now: only the capsule's own object goes.
+// Whatever is registered under the thread's id by now: only the capsule's own object goes. One that reset() took out is
+// left as it is, since the debug server may still have to resume the thread with it.
 void DiscardPerThread(State& s, PyObject* self) {
   Operation operation(s, "Exception in CPerThread_DiscardPerThread_direct()\n");
   Owned threads = ClassAttribute(s, kPerThread, "_fPerThreadDict"), id = Read(self, Body<CPerThread>(self).fThreadId);
   Owned registered = CallMethod(threads, "get", id);
-  if (registered && registered == self) CallMethod(threads, "pop", id);
+  if (!registered || registered != self) return;
+  CallMethod(threads, "pop", id);
+  FinishThread(s, self);
 }
 
 void CapsuleDestructor(PyObject* capsule) {
@@ -18,11 +21,8 @@ void CapsuleDestructor(PyObject* capsule) {
   if (module) {
     State& s = *StateOf(module);
     NoteEndOfThreadState(s, self);
-    {
-      Operation operation(s, "Exception in CPerThread_CapsuleDestructor()\n");
-      if (s.class_types[kPerThread]) DiscardPerThread(s, self);
-    }
-    FinishThread(s, self);
+    Operation operation(s, "Exception in CPerThread_CapsuleDestructor()\n");
+    if (s.class_types[kPerThread]) DiscardPerThread(s, self);
   }
   py.PyErr_Clear();
 }
