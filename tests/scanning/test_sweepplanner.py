@@ -381,6 +381,11 @@ def test_what_a_question_has_no_time_for_is_queued(project):
     assert "x" in p.names("a:") and "y" in p.names("b:")
 
 
+def test_a_scope_that_is_gone_has_nothing_to_scan(project):
+    p = project(main="")
+    assert p.planner.TryToScanNow(p.scope("main:gone|0|"), None, math.inf) is None
+
+
 def test_a_scan_on_demand_is_followed_by_what_would_have_followed_the_queued_one(project, tmp_path):
     p = project(main="# 1\n", lib="def f(x):\n    x\n")
     p.w.Edit("main.py", "# 2\nimport lib\nlib.f('')\n")

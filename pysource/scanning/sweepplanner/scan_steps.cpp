@@ -165,7 +165,7 @@ ScanState CSweepPlanner::DoSecondarySingleScopeScan(const py::Ref<CScope>& scope
   if (!WantDerivedInfo(LocOf(scope))) return kFinishedScanning;
   Facts facts = InfoCache()->GetBlockFacts(scope);
   if (!facts) {  // it is gone: what others learn is no news to it
-    InfoCache()->NoteScopesRead(scope, item.scan_name(), {}, {});
+    InfoCache()->NoteScopesRead(scope, DerivedScanName(), {}, {});
     return kFinishedScanning;
   }
   std::pair key(scope->loc, scope->name);
