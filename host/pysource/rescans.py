@@ -78,7 +78,7 @@ class CRescans:
                 mgr.fSweepPlanner.AddScopesToSecondaryQueue([namefacts.WildcardScope(loc)], False)
 
     def FindTeachers(self, scopes):
-        """Whoever has taught these scopes and must be scanned again. What it had taught is hidden until then."""
+        """Whoever has taught these scopes and must be scanned again. What it had taught may be hidden until then."""
         mgr = self._fMgr
         marked = mgr.fInfoCache._fCrossFileData._fNeedsScanInfoKeyByForLoc
         keys = [key for scope in (scopes if marked else ()) for key in marked.get(scope.loc, {}).get(scope, ())]

@@ -12,9 +12,10 @@
 //   unwatched   trimmed, while answers may still rest on them         trimming              a lookup, AnnounceUnwatched
 //   incomplete  lines of their scope couldn't be parsed               their scan            their next scan
 //   transient   they rest on text that no file has: never written     their scan, an edit   the save, their next scan
-//   marked      they rest on what has changed: lookups go without     AddNeedsScanInfoKey   their next scan
-//   to refine   marked, as others have learned more; but lookups go   MarkToRefine          their next scan, an edit
-//               on with them: most often they are still right
+//   marked      their scan has to run again: they rest on what has    AddNeedsScanInfoKey   their next scan
+//               changed, and are hidden from lookups
+//   to refine   marked, but only as others have learned more: not     MarkToRefine          their next scan, an edit
+//               hidden, as most often they are still right
 //   spared      marked by an edit alone, so their row stays           QueueDeletion         ReviewSpared
 //
 //   to run      of a scope: it will be scanned again, as was asked    ScanAgain, its scan   its next scan

@@ -98,7 +98,7 @@ void CInfoCacheImpl::ScanAgain(const FactsKey& refresh_key, const CBlockFactsKey
 // Those who have searched the scope in vain may find there now what they call, or set an attribute on.
 void CInfoCacheImpl::TellSeekers(const CBlockFacts& info, ScanRequests& needs_scan) {
   const CBlockFactsKey& key = *info.key;
-  const bool is_frequent = key.for_scope->IsInstance() || info.IsArgOnlyRecord();
+  const bool is_frequent = key.for_scope->IsInstance() || info.IsArgOnlyRecord();  // such news gets fewer turns
   for (const FactsKey& seeker : Index().GetSeekers(key.for_scope))
     if (seeker->scanned_scope != key.scanned_scope)
       ScanAgain(seeker, key, is_frequent ? &Policy::AllowMark : &Policy::AllowArgRefresh, needs_scan);

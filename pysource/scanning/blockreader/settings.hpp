@@ -5,7 +5,7 @@
 
 inline constexpr bool kVerboseLogging = false;
 inline constexpr bool kSaveLiteralText = false;          // in the records of literals passed as arguments
-inline constexpr Py_ssize_t kMaxDerivedMergedKeys = 20;  // that teach a scope; others add only what few have set
+inline constexpr Py_ssize_t kMaxDerivedMergedKeys = 20;  // scans that teach a scope; others add only what few have set
 
 // The IDE may change these two.
 inline bool kSpecializeGenericsFromArgs = false;  // items.append(1) makes items a list[int]
