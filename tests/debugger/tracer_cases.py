@@ -355,7 +355,7 @@ def code_made_by_exec():
 @case
 def running_code():
     """A breakpoint takes effect in functions that already run, also in another thread's."""
-    debugged = Debugged("def work():\n    while not over:\n        a = 1\n        b = 2\n    return a\n")
+    debugged = Debugged("def work():\n    while not over:\n        a = 1\n        b = 2\n")
     over = []
     debugged.tracer.start_trace()
     names = debugged.load()

@@ -4,7 +4,7 @@ import math
 import pytest
 
 from cache import bufferstore
-from pysource import blockreader, namefacts
+from pysource import blockreader, deduceframe, namefacts
 from pysource.blockreader import kFinishedScanning, kTimedOut, kWaitingForScans
 
 INT, STR = ("instance", "builtins", "int"), ("instance", "builtins", "str")
@@ -57,6 +57,16 @@ def test_a_scan_that_waited_in_vain_has_to_run_again(open_workspace):
     scanner.destroy()
     mgr.fFactVault.Flush()
     assert (w.Location("lib.py"), main.loc) in mgr.fFactVault.fReadings.GetOwed()
+
+
+def test_an_answer_that_was_cut_short_for_others_takes_nothing_back(open_workspace):
+    w = open_workspace({"main.py": MAIN, "lib.py": LIB})
+    main, engine = scope(w, "main.py"), w.fManager.fDeduceCore._fNativeEngine
+    worker = deduceframe.CInferContext(end_time=math.inf, logger=engine.fLog, dont_scan=True, whole_expr=main.ExprIn("top")).SubContext()
+    worker.UpdateScopesSeen({scope(w, "lib.py", f"f{i}") for i in range(30)})  # such a tangle a scan first takes as it is
+    worker.MarkIncompleteForTooManyTerms()
+    engine._fResolvedCache.StoreCachedResult(main.ExprIn("shop"), deduceframe.ResolveResult(frozenset(), None), worker)
+    assert "Shop|0|:" in learn(w, "main.py")[0]
 
 
 def test_a_scan_begins_anew_when_a_module_changes_in_which_it_sets_something(open_workspace):

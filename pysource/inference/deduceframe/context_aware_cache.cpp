@@ -14,7 +14,9 @@ int RoomOf(const CInferContext* asker) { return asker ? asker->RoomForTerms() : 
 
 // Where functions call in circles nearly all is cut short somewhere, and rests on many scopes. One who asks in idle
 // time takes such an answer as it is, since all others would follow it again, too. A mere chain of calls rests on few.
-bool IsTangled(const ScopeSet& scopes) { return scopes.size() > 24; }
+bool TakesStumps(const CInferContext* ctx, const ScopeSet& scopes) {
+  return ctx && ctx->fDontScan && !ctx->is_thorough && scopes.size() > 24;
+}
 
 }  // namespace
 
@@ -53,8 +55,8 @@ py::Object CContextAwareCache::FindCachedResult(const py::Object& key, CInferCon
   ScopeSet scopes = entry->scopes;
   ImportSet imports = entry->circumstances->imports;
   bool cut_short = reason == CInferContext::kTooManyTerms;
-  const bool takes_stump = parent_ctx && parent_ctx->fDontScan && IsTangled(scopes);
-  if (int room_then = entry->circumstances->room; cut_short && !takes_stump && RoomOf(parent_ctx) > room_then)
+  if (int room_then = entry->circumstances->room;
+      cut_short && RoomOf(parent_ctx) > room_then && !TakesStumps(parent_ctx, scopes))
     return {};  // gets further
   if (!parent_ctx) return result;
 
@@ -79,7 +81,7 @@ bool CContextAwareCache::IsTooIncompleteToStore(const CInferContext& ctx) {
 void CContextAwareCache::StoreCachedResult(const py::Object& key, const py::Object& result, CInferContext& sub_ctx,
                                            bool ignore_scopes_seen) {
   if (IsTooIncompleteToStore(sub_ctx)) return Entries().RemoveFromCache(key);
-  const bool may_hold_stumps = sub_ctx.fDontScan && IsTangled(sub_ctx.ScopesSeen());
+  const bool may_hold_stumps = TakesStumps(&sub_ctx, sub_ctx.ScopesSeen());
   Circumstances circumstances{ReasonOf(sub_ctx), {}, may_hold_stumps ? 0 : RoomOf(sub_ctx.fParentCtx.native())};
   ScopeSet scopes;
   if (!ignore_scopes_seen) {

@@ -42,6 +42,7 @@ py::Ref<CInferContext> CInferContext::SubContext(bool isolated) {
   child->Begin(this, fLog, end_time, isolated);
   child->fIgnoreCache = fIgnoreCache;
   child->fDontScan = fDontScan;
+  child->is_thorough = is_thorough;
   child->fMaxTermsToLookFor = fMaxTermsToLookFor;
   if (!isolated) {
     child->terms_ = terms_;
@@ -64,7 +65,7 @@ void CInferContext::Begin(CInferContext* parent, py::Ref<CLogger> logger, double
   depth_ = parent ? parent->depth_ + 1 : 0;
   fMaxTermsToLookFor = kMaxTriplesToLookFor;
   _fIsolatedCount = isolated;
-  fIncomplete = abandoned = fIgnoreCache = fDontScan = waited_ = false;
+  fIncomplete = abandoned = fIgnoreCache = fDontScan = is_thorough = waited_ = false;
   fReasonIncomplete = {};
   active_ = true;
 }
@@ -83,7 +84,7 @@ void CInferContext::Done() {
 }
 
 void CInferContext::Reset() {
-  active_ = waited_ = abandoned = fIncomplete = fIgnoreCache = fDontScan = fLoggingEnabled = false;
+  active_ = waited_ = abandoned = fIncomplete = fIgnoreCache = fDontScan = is_thorough = fLoggingEnabled = false;
   end_time = _fStartTime = 0;
   depth_ = fMaxTermsToLookFor = 0;
   _fIsolatedCount = 0;

@@ -72,6 +72,7 @@ class CInferContext final : public py::Instance {
   bool fIncomplete = false;
   bool fIgnoreCache = false;
   bool fDontScan = false;
+  bool is_thorough = false;  // takes no answer that was cut short for others, even in idle time
   bool fLoggingEnabled = false;
   Reason fReasonIncomplete;
   py::Ref<CLogger> fLog;

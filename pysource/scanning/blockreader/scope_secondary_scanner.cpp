@@ -105,6 +105,7 @@ ScanState CSingleScopeSecondaryScanner::ScanItems(double end_time, CInferContext
     std::optional<OwnedContext> own_ctx;
     if (item.tries) own_ctx.emplace(Engine().NewContext(end_time_of_retries, true));
     CInferContext& ctx = own_ctx ? **own_ctx : slice_ctx;
+    ctx.is_thorough = item.takes_incomplete && IsAttributeAssignment(item.name, item.record);
 
     const bool again = ScanItem(item, ctx);
     if (own_ctx) NoteWhatWasRead(ctx);
