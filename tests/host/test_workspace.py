@@ -539,6 +539,36 @@ def test_questions_need_no_scan_and_stepping_ends(open_workspace):
     assert what(w, "lib.py", 6, "a") == "str"
 
 
+def test_defs_that_call_each_other_are_at_rest_again_soon_behind_a_save(open_workspace):
+    """Two of them also await another caller when one that they had is gone."""
+    w = open_workspace({"tools.py": """\
+def logged(func):
+    def wrapper(n):
+        return func(n)
+    return wrapper
+def walk(n):
+    return step(n)
+step = logged(walk)
+""", "app.py": (text := """\
+from tools import logged, step, walk
+def first(n):
+    step(n)
+    old(n)
+@logged
+def old(n):
+    pass
+def third(n):
+    oldest(n)
+oldest = logged(old)
+f = logged(first)
+def last(n):
+    walk(n)
+""")})
+    w.Edit("app.py", text.replace("@logged\ndef old(n):\n    pass\n", ""))
+    w.Save("app.py")
+    assert not all(w.Step() for _ in range(100))
+
+
 # ---- the place of the cursor
 
 PLACES = '''\

@@ -131,9 +131,10 @@ void CInfoCacheImpl::AddBlockFactsListForSingleScan(const py::Ref<CScope>& scann
   for (const FactsKey& key : old_keys) {
     if (key->scanned_scope == scanned_scope && key->scan_name == scan_name && described.Contains(key->for_scope))
       continue;
-    if (Facts lost = Index().LookupExistingSourceInfo(key); is_derived && lost && lost->IsArgOnlyRecord())
+    const Facts lost = Index().LookupExistingSourceInfo(key);
+    if (Index().IsRegistered(key)) Index().RemoveInfoKey(key);  // before the def is told: its caller is awaited no more
+    if (is_derived && lost && lost->IsArgOnlyRecord())
       _ScheduleArgRefreshScan(*lost, needs_scan);  // what the def learned from this call goes, too
-    if (Index().IsRegistered(key)) Index().RemoveInfoKey(key);
     Store().RemoveRecordForKey(*key);
     _AddToChangedDict(changes.info, key->for_scope);
   }
