@@ -75,8 +75,8 @@ class CHelperProcess(CDestroyable):
     def OwesReplies(self):
         return bool(self._fInFlight)
 
-    def TakeReplies(self, wait=False):
-        if not self._fInFlight or not select.select([self._fReplies], [], [], None if wait else 0)[0]:
+    def TakeReplies(self, patience):
+        if not self._fInFlight or not select.select([self._fReplies], [], [], patience)[0]:
             return
         received = os.read(self._fReplies, 65536)
         *replies, self._fUnread = (self._fUnread + received).split(b"\n")

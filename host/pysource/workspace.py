@@ -21,6 +21,7 @@ kSecondsForScans = 0.05  # that a question spends on what edits have left to be 
 kMaxTeachers = 40  # for whose scans a question waits; there is no time for more of them
 kSecondsForSave = 0.2  # in which it becomes known whether other files will see a difference
 kMaxStalls = 100  # how often the scan loop may stop with work left, before Settle gives up
+kSecondsForHelper = 0.01  # that a pass with nothing else to do waits for it
 
 
 class CWorkspace:
@@ -112,7 +113,7 @@ class CWorkspace:
         self.fManager.fSweepPlanner.AddParseablesToQueue(self._GetProjectFiles())
 
     def Step(self):
-        """One pass of the main loop, without waiting; true while work remains."""
+        """One pass of the main loop, which waits for nothing but the helper, and that for a moment; true while work remains."""
         self._RunOnce()
         if not self._IsBusy():
             self._Conclude(patience=0)
@@ -123,11 +124,9 @@ class CWorkspace:
         planner, stalls = self.fManager.fSweepPlanner, 0
         while True:
             self._RunOnce()
-            if timeout.HasIdleCallbacks():
+            if timeout.HasIdleCallbacks() or (self._fHelper and self._fHelper.OwesReplies()):
                 continue
-            if self._fHelper and self._fHelper.OwesReplies():
-                self._fHelper.TakeReplies(wait=True)
-            elif planner.QueuesEmpty():
+            if planner.QueuesEmpty():
                 self._Conclude(manager.kPatience)
                 if not self._IsBusy():
                     return
@@ -147,7 +146,7 @@ class CWorkspace:
         if self.fManager.fFactVault.fMissesModules:  # scans that don't know them would have to run again
             self._NoticeChangedFolders()
         if self._fHelper:
-            self._fHelper.TakeReplies()
+            self._fHelper.TakeReplies(0 if timeout.HasIdleCallbacks() else kSecondsForHelper)
         with self.fManager.fFactVault.CommittingTogether(), self.fManager.fSavableMgr.HoldingTimes():
             timeout.RunOnce()
             self._fSymbols.StoreScanned()

@@ -4,6 +4,7 @@ import itertools
 import os
 import resource
 import shutil
+import signal
 import sqlite3
 import stat
 import subprocess
@@ -265,6 +266,17 @@ def test_callers_of_what_is_gone_are_scanned_once_and_those_that_went_themselves
     assert w.Location("gone.py") not in {reader for _, reader in w.fManager.fFactVault.GetOwed()[1]}
 
 
+def test_nothing_is_written_for_ever_about_a_file_that_went_unnoticed(open_workspace, own_database, tmp_path):
+    w = open_workspace(FILES, database=own_database)
+    w.Edit("lib.py", "pass\n")
+    (tmp_path / "main.py").unlink()
+    w.Save("lib.py")
+    w.Settle()
+    version = w.fManager.fFactVault.GetVersion()
+    w.Settle()
+    assert w.fManager.fFactVault.GetVersion() == version
+
+
 def test_another_import_path_has_only_those_scanned_again_whom_it_leads_elsewhere(
         open_workspace, own_database, scans, tmp_path_factory):
     (path := tmp_path_factory.mktemp("path")).joinpath("kit.py").write_text("")
@@ -432,6 +444,19 @@ def test_the_helper_scans_whole_files_until_it_dies(open_workspace, own_database
     assert is_right(w) and [w.Location(name) in scanned_here for name in ("main.py", "new.py")] == [killed, killed]
     w.destroy()
     assert helper.returncode is not None
+
+
+def test_while_only_the_helper_has_work_the_main_loop_hardly_runs(open_workspace, own_database):
+    w = open_workspace({"new.py": "pass\n"}, database=own_database, scan=False, helper=True)
+    helper = w.fManager.fHelperProcessProxy.fProcess
+    helper.send_signal(signal.SIGSTOP)
+    w.Scan()
+    end, passes = time.monotonic() + 0.5, 0
+    while time.monotonic() < end:
+        passes += w.Step()
+    helper.send_signal(signal.SIGCONT)
+    w.Settle()
+    assert 1 < passes < 100 and is_right(w)
 
 
 @pytest.mark.parametrize("way", ["in memory", "replaced", "full"])
