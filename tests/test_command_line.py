@@ -42,8 +42,7 @@ def vexa(tmp_path_factory):
 ])
 def test_a_command_shows_its_stage(vexa, command, row):
     done = vexa(command)
-    complaints = [said for said in done.stderr.splitlines() if "time ran out" not in said]  # a scan's slice may end anywhere
-    assert (done.returncode, complaints) == (0, []) and row in " ".join(done.stdout.split())
+    assert (done.returncode, done.stderr) == (0, "") and row in " ".join(done.stdout.split())
 
 
 def test_a_question_opens_the_repository_and_scans_what_lies_around_the_file(vexa, tmp_path):
@@ -61,6 +60,12 @@ def test_a_question_opens_the_repository_and_scans_what_lies_around_the_file(vex
     said = [vexa(f"infer {tmp_path}/{asked}").stdout.split()
             for asked in ("backend/app/items.py 3 a", "plugins/own/items.py 2 a", "backend/app/items.py 3 kit.Part")]
     assert said == [["instance", "int", "in", "builtins"]] * 2 + [["class", "Part", "in", "kit"]]
+
+
+def test_what_the_analysis_tells_its_developers_is_not_shown(vexa, tmp_path):
+    (tmp_path / "program.py").write_text("n = 1\nitem = (1, 's')[0 if n else 1]\n")
+    done = vexa(f"infer {tmp_path}/program.py 2 item")
+    assert (done.stdout.split()[:2], done.stderr) == (["instance", "int"], "")
 
 
 def test_a_stop_shows_its_line_and_variables(vexa, tmp_path):
@@ -88,6 +93,20 @@ except KeyError:
         "program.py:7 <module>  except KeyError:", 'program.py:8 <module>  print("caught")', "caught"], 0)
     program.write_text("# nothing yet\n")
     assert vexa(f"trace {program}").stdout == ""
+
+
+def test_lines_that_only_the_library_calls_are_shown_and_what_it_raises(vexa, tmp_path):
+    program = tmp_path / "program.py"
+    program.write_text("""import json, threading
+def run():
+    try:
+        json.loads("")
+    except ValueError: pass
+threading.Thread(target=run).start()
+""")
+    rows = [row for row in vexa(f"trace {program}").stdout.splitlines() if " run  " in row or "Error: " in row]
+    assert rows == ["program.py:3 run  try:", 'program.py:4 run  json.loads("")',
+                    "JSONDecodeError: Expecting value: line 1 column 1 (char 0)", "program.py:5 run  except ValueError: pass"]
 
 
 def test_values_are_shown_as_far_as_there_is_room(vexa, tmp_path):

@@ -60,8 +60,12 @@ class DebugServer(object):
         setattr(threading.Thread, BOOTSTRAP, with_farewell if install else bootstrap_inner)
 
     def set_break(self, path, line, condition=None, ignore_count=0, temporary=0):
+        return self.set_breaks(path, [line], condition, ignore_count, temporary)[0]
+
+    def set_breaks(self, path, lines, condition=None, ignore_count=0, temporary=0):
         path = os.path.abspath(path)
-        return runwatch.set_break(path, checksum(path) or "", line, 1, temporary, condition, ignore_count)
+        contents = checksum(path) or ""
+        return [runwatch.set_break(path, contents, line, 1, temporary, condition, ignore_count) for line in lines]
 
     def run(self, path, arguments=(), stop_at_once=False):
         """Runs a program as the interpreter would and answers what to end the process with by sys.exit()."""

@@ -1,5 +1,6 @@
 """What the commands share. Bad input raises OSError or ValueError, which the user sees as one line."""
 import contextlib
+import io
 import os
 import pathlib
 import sys
@@ -22,9 +23,9 @@ def line_number(word, file):
 
 @contextlib.contextmanager
 def open_folder(folder):
-    """A workspace. What the analysis prints meanwhile is kept apart from the answers."""
+    """A workspace. What the analysis prints meanwhile is for its developers, and not shown."""
     from pysource.workspace import CWorkspace
-    with contextlib.redirect_stdout(sys.stderr), CWorkspace(folder) as workspace:
+    with contextlib.redirect_stdout(io.StringIO()), CWorkspace(folder) as workspace:
         yield workspace
 
 

@@ -91,8 +91,8 @@ def trace(file, *lines):
         return "step_into" if own else "step_out"
 
     server = debugserver.DebugServer(stopped)
-    for line in lines:
-        server.set_break(path, int(line))
+    # What only the library calls, as a thread's function, is never stepped into.
+    server.set_breaks(path, map(int, lines) if lines else range(1, len(linecache.getlines(path)) + 1))
     try:
         return server.run(path, stop_at_once=not lines)
     except SyntaxError as error:
