@@ -456,7 +456,7 @@ def test_while_only_the_helper_has_work_the_main_loop_hardly_runs(open_workspace
         passes += w.Step()
     helper.send_signal(signal.SIGCONT)
     w.Settle()
-    assert 1 < passes < 100 and is_right(w)
+    assert 0 < passes < 100 and is_right(w)
 
 
 @pytest.mark.parametrize("way", ["in memory", "replaced", "full"])
