@@ -125,6 +125,23 @@ f({"rows": [[0] * 99, Far()]}, [Far()], itself, [(), (1,), (1, "2"), {3}, set(),
         "    itself = [1, [...]]", "    nested = [(), (1,), (1, '2'), {3}, set(), {}, {4: [5], 6: 7}]"]
 
 
+def test_a_stop_needs_no_lock_that_a_thread_holds(vexa, tmp_path):
+    program = tmp_path / "program.py"
+    program.write_text("""import threading
+class Box:
+    lock = threading.Lock()
+    def __repr__(self):
+        with self.lock: return "box"
+def fill(box):
+    with box.lock:
+        box.n = 1
+box = Box()
+threading.Thread(target=fill, args=(box,)).start()
+""")
+    done = vexa(f"trace {program}")
+    assert done.returncode == 0 and "program.py:8 fill  box.n = 1\n    box = <__main__.Box object at" in done.stdout
+
+
 def test_a_traced_program_is_among_its_own(vexa, tmp_path):
     """It finds none of our modules, and what it catches of its output holds no stop."""
     program = tmp_path / "program.py"

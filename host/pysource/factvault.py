@@ -427,7 +427,8 @@ class CFactVault(CDestroyable):
                 row = self._DropVersion(loc, row, loc.GetLastModificationTime())
                 if not loc.DoesResourceExist():
                     self.Execute("DELETE FROM record WHERE file = ?", row.id)
-                    self.Execute("DELETE FROM record WHERE scanned_file = ? AND data IS NULL", row.id)  # it won't be scanned for that
+                    # What it had taught and is lost, no scan will bring back.
+                    self.Execute("DELETE FROM record WHERE scanned_file = ? AND data IS NULL", row.id)
                     self.fReadings.ForgetReader(row.id)
                     row = row._replace(scans_done=None)
                 views[loc] = self._WriteFileRow(row._replace(stamp=stamp))

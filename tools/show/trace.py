@@ -6,16 +6,24 @@ import linecache
 import os
 import signal
 import sys
+import threading
 
 LONGEST = 60
+LIBRARY = os.path.dirname(os.__file__)
 BRACKETS = {list: "[]", tuple: "()", set: "{}", dict: "{}"}
+
+
+def may_hang(value):
+    """Its text may need a lock of the program's, and all other threads stand still during a stop."""
+    written_in = getattr(getattr(type(value).__repr__, "__code__", None), "co_filename", LIBRARY)
+    return threading.active_count() > 1 and not written_in.startswith(LIBRARY)
 
 
 def pieces(value, around=()):
     """What repr() makes of a value, bit by bit: a list may be long or hold long ones, and only its beginning is shown."""
     opening, closing = BRACKETS.get(type(value), ("", ""))
     if not opening or not value:
-        yield repr(value)
+        yield object.__repr__(value) if may_hang(value) else repr(value)
     elif id(value) in around:
         yield opening + "..." + closing
     else:

@@ -19,8 +19,8 @@
 //   spared      marked by an edit alone, so their row stays           QueueDeletion         ReviewSpared
 //
 //   to run      of a scope: it will be scanned again, as was asked    ScanAgain, its scan   its next scan
-//   again       or as callers are awaited: more news costs no turn,
-//               but for what comes before the last of these has told
+//   again       or as callers are awaited: more news costs no turn
+//               once none is awaited any more
 //   told anew   of a def: passed something else, so that what it      TellAnew, its scan    its next scan
 //               passes on will be news, even if it is as before
 #pragma once

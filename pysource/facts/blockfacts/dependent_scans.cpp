@@ -79,8 +79,8 @@ void CInfoCacheImpl::_ScheduleArgRefreshScan(const CBlockFacts& added_info, Scan
 }
 
 // Asks for a scan because of news from another. That takes one of the few turns that the policy gives, but only the
-// first time until the scan has run. A def that awaits callers has its turn once the last of them has told: only edits
-// make it wait, so scans that ask for each other in a circle come to an end.
+// first time until the scan has run. Once a def awaits no more callers, it has a free one: only changed texts make it
+// await any, so scans that ask for each other in a circle come to an end.
 void CInfoCacheImpl::ScanAgain(const FactsKey& refresh_key, const CBlockFactsKey& news, Allowance allow,
                                ScanRequests& needs_scan) {
   if (Index().NeedsScan(refresh_key)) return CountMark("arg-refresh-pending");
@@ -88,8 +88,8 @@ void CInfoCacheImpl::ScanAgain(const FactsKey& refresh_key, const CBlockFactsKey
   const py::Ref<Policy> policy = _fDerivedRefinementMarkPolicy;
   // The policy counts until the scope's own file changes. But each edit of another may tell it something new.
   const bool is_edited_elsewhere = IsEdited(LocationOf(news.scanned_scope)) && !IsEdited(LocationOf(scope));
-  const bool has_turn = Index().to_run_again.contains(scope) && GetAwaitedCallers(scope).empty();
-  if (!policy || !(is_edited_elsewhere || has_turn || (policy.native()->*allow)(refresh_key)))
+  const bool has_free_turn = Index().to_run_again.contains(scope) && GetAwaitedCallers(scope).empty();
+  if (!policy || !(is_edited_elsewhere || has_free_turn || (policy.native()->*allow)(refresh_key)))
     return CountMark("arg-refresh-denied");
   CountMark("arg-refresh-scheduled");
   Index().to_run_again.insert(scope);
