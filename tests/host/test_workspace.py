@@ -539,6 +539,29 @@ def test_questions_need_no_scan_and_stepping_ends(open_workspace):
     assert what(w, "lib.py", 6, "a") == "str"
 
 
+def test_a_def_that_is_cut_out_and_put_back_teaches_all_its_callers(open_workspace):
+    callers = {f"m{i}.py": "import kit\nclass Part: pass\npart = Part()\nkit.put(part)\npart.\n" for i in range(9)}
+    w = open_workspace({"kit.py": (kit := "def put(x):\n    x.mark = 1\n"), **callers})
+    w.Edit("kit.py", "pass\n")
+    w.Settle()
+    w.Edit("kit.py", kit)
+    w.Settle()
+    assert all("mark" in w.Complete(path, 5, 5) for path in callers)
+
+
+def test_what_passes_through_two_defs_is_known_when_both_are_saved_at_once(open_workspace):
+    callers = {f"{name}.py": "import mid\nclass Part: pass\npart = Part()\nmid.hand_on(part)\npart.\n" for name in "az"}
+    w = open_workspace(texts := {"kit.py": "def put(x):\n    x.mark = 1\n",
+                                 "mid.py": "import kit\ndef hand_on(x):\n    kit.put(x)\n", **callers})
+    for path in ("kit.py", "mid.py"):
+        w.Edit(path, texts[path] + "def more(): pass\n")
+        w.Settle()
+    for path in ("kit.py", "mid.py"):
+        w.Save(path)
+    w.Settle()
+    assert all("mark" in w.Complete(path, 5, 5) for path in callers)
+
+
 def test_defs_that_call_each_other_are_at_rest_again_soon_behind_a_save(open_workspace):
     """Two of them also await another caller when one that they had is gone."""
     w = open_workspace({"tools.py": """\

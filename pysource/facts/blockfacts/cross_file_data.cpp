@@ -107,6 +107,7 @@ void _CCrossFileData::Clear() {
   Seekers().Clear();
   to_run_again.clear();
   told_anew.clear();
+  changed_files.clear();
 }
 
 CInfoCacheImpl& _CCrossFileData::Cache() const { return _fInfoCache.For("_fSerializedStore"); }

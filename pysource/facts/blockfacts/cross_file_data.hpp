@@ -39,6 +39,7 @@ class _CCrossFileData final : public CDestroyable {
   absl::flat_hash_set<FactsKey> to_refine;  // always marked too
   // Scopes. blockfacts.hpp tells what these states are.
   absl::flat_hash_set<py::Ref<CScope>> to_run_again, told_anew;
+  absl::flat_hash_set<Location> changed_files;  // also if they are as before by now
   py::Ref<_CKeyedUsageDictByLocScope> _fInfoDictByScope;
   py::Ref<CScopeDependantCache> _fDependentScans;
   py::Ref<_CKeyedUsageDictByLocScope> _fTrimmedTransientInfoDict;  // what is set aside

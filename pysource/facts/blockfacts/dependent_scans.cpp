@@ -118,10 +118,7 @@ std::vector<py::Ref<CScope>> CInfoCacheImpl::GetAwaitedCallers(const py::Ref<CSc
 // counts as news, too, but only where their text has changed, also if it is saved by now: in a first scan it would cost
 // more than it teaches.
 void CInfoCacheImpl::NoteAwaitedCallers(const py::Ref<CScope>& def) {
-  auto has_new_text = [&](const py::Ref<CScope>& caller) {
-    PerFile per_file = _GetPerFile(caller->loc, false);
-    return !per_file || !per_file->IsPrimaryScanDone();
-  };
+  auto has_new_text = [&](const py::Ref<CScope>& caller) { return HasNewText(caller->loc); };
   const std::vector<py::Ref<CScope>> callers = GetAwaitedCallers(def);
   if (callers.empty()) Index().to_run_again.erase(def);
   else Index().to_run_again.insert(def);
@@ -132,11 +129,12 @@ void CInfoCacheImpl::NoteAwaitedCallers(const py::Ref<CScope>& def) {
 // and where the caller passes on what it is given itself, that may be something else now.
 void CInfoCacheImpl::TellAnew(const CBlockFacts& call, FactsChange change, bool was_hidden, bool was_told_anew,
                               ScanRequests& needs_scan) {
+  const CBlockFactsKey& key = *call.key;
   const bool has_changed = change == kInfoChanged;
-  if (((was_hidden && Index().to_run_again.contains(call.key->for_scope)) || was_told_anew) && !has_changed)
+  const bool is_new_text = HasNewText(LocationOf(key.scanned_scope)) || HasNewText(LocationOf(key.for_scope));
+  if (((was_hidden && Index().to_run_again.contains(key.for_scope)) || was_told_anew) && !has_changed)
     _ScheduleArgRefreshScan(call, needs_scan);
-  if (was_told_anew || (has_changed && IsEdited(LocationOf(call.key->scanned_scope))))
-    Index().told_anew.insert(call.key->for_scope);
+  if (was_told_anew || (has_changed && is_new_text)) Index().told_anew.insert(key.for_scope);
 }
 
 void CInfoCacheImpl::_AddDepKeysToNeedsScan(const FactsKeys& dep_keys, ScanRequests& needs_scan, bool to_refine) {

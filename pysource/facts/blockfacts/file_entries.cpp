@@ -70,6 +70,10 @@ bool CInfoCacheImpl::IsEdited(const Location& loc) const {
   return per_file && per_file->IsEdited();
 }
 
+bool CInfoCacheImpl::HasNewText(const Location& loc) const {
+  return IsEdited(loc) || Index().changed_files.contains(loc);
+}
+
 void CInfoCacheImpl::OnSavePoint(const py::Object& savable, bool not_modified) {
   PerFile per_file = _GetPerFile(Location(py::Attr<"fLocation">(savable)), false);
   if (!per_file || !py::Ask<"_GetInitialReadCompleted", bool>(savable)) return;

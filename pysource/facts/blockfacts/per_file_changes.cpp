@@ -14,6 +14,7 @@ void _CPerFileEntry::UpdateDiskMtime(double new_mtime, FactsKeys& changed_key_se
     return;
   }
   py::Ref<_CPerFileEntry> kept(this);
+  if (disk_mtime != kFileWaitingForInspectMtime) Index().changed_files.insert(loc);
   const bool was_edited = IsEdited();
   bool is_first_edit = new_mtime == kFileModifiedInMemoryMtime && IsRealOrMissing();
   double old_mtime = std::exchange(disk_mtime, new_mtime);

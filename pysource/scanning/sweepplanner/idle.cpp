@@ -74,6 +74,12 @@ bool CSweepPlanner::RunSlice(double length) {
   _SuppressGc();
   _MaybePeriodicGcCollect();  // within the slice, which it may use up
   DoScans(now + length);
+  if (QueuesEmpty(true)) {  // nobody is left who would tell them more
+    ScanRequests denied;
+    for (const py::Ref<CScope>& scope : _fDerivedRefinementPolicy.For("TakeDenied").TakeDenied())
+      denied.Add({scope, DerivedScanName()});
+    _CB_NeedsScanAdded(_fInfoCache, std::move(denied), kBackgroundPriority);
+  }
   if (!Queue()->Empty(false)) {
     Log("Returning True from _CB_DoIdleAnalysis() because scan queue is not empty");
     return true;

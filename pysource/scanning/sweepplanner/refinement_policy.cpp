@@ -39,16 +39,25 @@ bool Policy::AllowMark(const FactsKey& key) {
 bool Policy::AllowArgRefresh(const FactsKey& key) {
   ScanRequest scan{key.For("for_scope").for_scope, key->scan_name};
   bool allowed = TakeTurn(_fArgRefreshCountsForLoc, scan, kMaxArgRefreshRescans);
+  if (!allowed && !had_last_turn_.contains(scan.scope)) denied_.Add(scan.scope);
   if (kDbgRefineStats) CountAnswer(allowed, "argrefresh", "deny-argrefresh-pairs", scan);
   return allowed;
 }
 
+Scopes Policy::TakeDenied() {
+  had_last_turn_.insert(denied_.begin(), denied_.end());
+  return std::exchange(denied_, {});
+}
+
 void Policy::ClearForLoc(const Location& loc) {
+  had_last_turn_.clear();
   _fCountsForLoc.Erase(loc);
   _fArgRefreshCountsForLoc.Erase(loc);
 }
 
 void Policy::Clear() {
+  denied_ = {};
+  had_last_turn_.clear();
   _fCountsForLoc.Clear();
   _fArgRefreshCountsForLoc.Clear();
 }
