@@ -62,6 +62,13 @@ def test_a_question_opens_the_repository_and_scans_what_lies_around_the_file(vex
     assert said == [["instance", "int", "in", "builtins"]] * 2 + [["class", "Part", "in", "kit"]]
 
 
+def test_names_may_begin_with_any_letter(vexa, tmp_path):
+    (tmp_path / "program.py").write_text("x = für\ny = 名前\n", "utf-8")
+    for command in "records", "facts":
+        said = vexa(f"{command} {tmp_path}/program.py").stdout
+        assert "= für" in said and "= 名前" in said
+
+
 def test_what_the_analysis_tells_its_developers_is_not_shown(vexa, tmp_path):
     (tmp_path / "program.py").write_text("n = 1\nitem = (1, 's')[0 if n else 1]\n")
     done = vexa(f"infer {tmp_path}/program.py 2 item")

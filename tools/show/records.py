@@ -22,7 +22,7 @@ PHRASES = {
 
 def readable(record):
     record = re.sub(rb" :L\d+$", b"", record)
-    kind, text = record[:2], record[2:].decode().replace("|0|", "").replace(r"\x3a", ":").replace(r"\x3b", ";")
+    kind, text = record[:2], record.decode()[2:].replace("|0|", "").replace(r"\x3a", ":").replace(r"\x3b", ";")
     if kind in (nf.kSpecificUrlPrefix, nf.kSpecificScopePrefix):
         return f"{readable(record.partition(b' ')[2])} [in {os.path.basename(text.partition(' ')[0]) or 'the module'}]"
     if kind == nf.kTypedLiteralPrefix:
