@@ -3,6 +3,7 @@ import fcntl
 import os
 import pathlib
 import shutil
+import signal
 import subprocess
 import sys
 
@@ -23,8 +24,8 @@ def vexa(tmp_path_factory):
     """Runs a command as ./vexa would, but in this interpreter and with a database of its own."""
     environment = {**os.environ, "VEXA_TYPESHED": config.GetTypeshedDir(), "VEXA_CACHE": str(tmp_path_factory.mktemp("cache")),
                    "PYTHONPATH": os.pathsep.join([str(TOP / "tools"), config.kPackagesDir])}
-    return lambda command: subprocess.run([sys.executable, "-P", "-c", UNHURRIED, *command.split()], cwd=TOP, env=environment,
-                                          capture_output=True, encoding="utf-8", timeout=600)
+    return lambda command, first="": subprocess.run([sys.executable, "-P", "-c", first + UNHURRIED, *command.split()], cwd=TOP,
+                                                    env=environment, capture_output=True, encoding="utf-8", timeout=600)
 
 
 @pytest.mark.parametrize("command, row", [
@@ -67,6 +68,16 @@ def test_names_may_begin_with_any_letter(vexa, tmp_path):
     for command in "records", "facts":
         said = vexa(f"{command} {tmp_path}/program.py").stdout
         assert "= für" in said and "= 名前" in said
+
+
+def test_an_interrupt_ends_a_scan_without_a_word(vexa, tmp_path):
+    """Also within a callback. What is in the database by then is whole."""
+    (tmp_path / "program.py").write_text("x = 1\n")
+    done = vexa(f"scan {tmp_path}", first="""import os, signal, sys
+sys.addaudithook(lambda event, said: event == "open" and "program.py" in str(said[0]) and os.kill(os.getpid(), signal.SIGINT))
+""")
+    assert (done.returncode, done.stdout, done.stderr) == (-signal.SIGINT, "", "")
+    assert "1 set, = 1" in vexa(f"records {tmp_path}/program.py").stdout and vexa(f"scan {tmp_path}").returncode == 0
 
 
 def test_what_the_analysis_tells_its_developers_is_not_shown(vexa, tmp_path):

@@ -1,8 +1,12 @@
 """Runs a command of ./vexa. Each is the function main of its module, whose parameters are the command's arguments."""
+import signal
+
+if signal.getsignal(signal.SIGINT) is signal.default_int_handler:  # as an exception it would end in the callback that is running
+    signal.signal(signal.SIGINT, signal.SIG_DFL)
+
 import importlib
 import inspect
 import os
-import signal
 import sys
 
 
@@ -34,8 +38,6 @@ def run(name, *words):
     except BrokenPipeError:  # who reads may stop early, as head does
         os.dup2(os.open(os.devnull, os.O_WRONLY), sys.stdout.fileno())
         return 128 + signal.SIGPIPE
-    except KeyboardInterrupt:
-        return 128 + signal.SIGINT
     except OSError as error:
         return f"vexa: {error.strerror}: {error.filename!r}" if error.filename else f"vexa: {error}"
     except ValueError as error:
