@@ -128,19 +128,19 @@ threading.Thread(target=run).start()
 
 
 def test_values_are_shown_as_far_as_there_is_room(vexa, tmp_path):
-    """What lies beyond isn't asked for its repr()."""
     program = tmp_path / "program.py"
-    program.write_text("""def f(far, failing, itself, nested):
+    program.write_text("""import collections
+def f(failing, far, itself, nested, queue, text, words):
     return far
-class Far:
-    def __repr__(self): 1 / 0
 itself = [1]
 itself.append(itself)
-f({"rows": [[0] * 99, Far()]}, [Far()], itself, [(), (1,), (1, "2"), {3}, set(), {}, {4: [5], 6: 7}])
+f(10**5000, {"rows": [[0] * 99, 1]}, itself, [(), (1,), (1, "2"), {3}, set(), {}, {4: [5], 6: 7}], collections.deque([1, 2]),
+  "a" * 10**8, collections.Counter("aab"))
 """)
-    assert vexa(f"trace {program} 2").stdout.splitlines()[1:] == [
-        "    failing = <ZeroDivisionError in repr()>", "    far = {'rows': [[" + "0, " * 15 + "0...",
-        "    itself = [1, [...]]", "    nested = [(), (1,), (1, '2'), {3}, set(), {}, {4: [5], 6: 7}]"]
+    assert vexa(f"trace {program} 3").stdout.splitlines()[1:] == [
+        "    failing = <ValueError in repr()>", "    far = {'rows': [[" + "0, " * 15 + "0...", "    itself = [1, [...]]",
+        "    nested = [(), (1,), (1, '2'), {3}, set(), {}, {4: [5], 6: 7}]", "    queue = deque([1, 2])",
+        "    text = '" + "a" * 56 + "...", "    words = Counter {'a': 2, 'b': 1}"]
 
 
 def test_a_stop_needs_no_lock_that_a_thread_holds(vexa, tmp_path):
@@ -157,7 +157,60 @@ box = Box()
 threading.Thread(target=fill, args=(box,)).start()
 """)
     done = vexa(f"trace {program}")
-    assert done.returncode == 0 and "program.py:8 fill  box.n = 1\n    box = <__main__.Box object at" in done.stdout
+    assert done.returncode == 0 and "program.py:8 fill  box.n = 1\n    box = Box {}" in done.stdout
+
+
+def test_a_stop_runs_none_of_the_programs_code(vexa, tmp_path):
+    """It may want a lock that is held there. What an object has stored is shown instead."""
+    program = tmp_path / "program.py"
+    program.write_text("""import collections, dataclasses, threading
+lock = threading.Lock()
+class Thing: pass
+class Item(Thing):
+    def __init__(self): self.name = "tea"
+    def __repr__(self):
+        with lock: return self.name
+    def sell(self, basket, by_name, order, queue, slots, method):
+        with lock:
+            return method
+class Slots:
+    __slots__ = "n", "unset"
+    def __init__(self): self.n = 1
+    __repr__ = __getattr__ = Item.__repr__
+@dataclasses.dataclass
+class Order:
+    item: Item
+class Basket(list):
+    __repr__ = __len__ = __iter__ = Item.__repr__
+item = Item()
+item.sell(Basket([item]), collections.defaultdict(list, tea=[item]), Order(item), collections.deque([item]), Slots(), item.sell)
+""")
+    shown = dict(row.strip().split(" = ") for row in vexa(f"trace {program} 10").stdout.splitlines()[1:])
+    assert shown.pop("method").startswith("<function Item.sell")
+    assert shown == {
+        "basket": "Basket [Item {'name': 'tea'}]", "by_name": "defaultdict {'tea': [Item {'name': 'tea'}]}",
+        "order": "Order {'item': Item {'name': 'tea'}}", "queue": "deque([Item {'name': 'tea'}])",
+        "self": "Item {'name': 'tea'}", "slots": "Slots {'n': 1}"}
+
+
+def test_an_exception_without_a_text_does_not_end_the_trace(vexa, tmp_path):
+    program = tmp_path / "program.py"
+    program.write_text("""class Full(Exception):
+    def __str__(self): return self.gone
+try:
+    raise Full
+except Full: pass
+n = 1
+""")
+    rows = vexa(f"trace {program}").stdout.splitlines()
+    assert "Full: <AttributeError in str()>" in rows and rows[-1] == "program.py:6 <module>  n = 1"
+
+
+def test_a_traced_program_ends_when_nobody_reads_on(vexa, tmp_path):
+    program = tmp_path / "program.py"
+    program.write_text("import os\nos._exit(3)\n")
+    done = vexa(f"trace {program}", first="import os\nends = os.pipe()\nos.dup2(ends[1], 1)\nos.close(ends[0])\n")
+    assert (done.returncode, done.stderr) == (128 + signal.SIGPIPE, "")
 
 
 def test_a_traced_program_is_among_its_own(vexa, tmp_path):

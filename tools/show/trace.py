@@ -1,39 +1,66 @@
 """FILE [LINE ...]: runs the file; shows each stop at these lines (or at every line), with the variables"""
 import codecs
+import collections
+import contextlib
 import io
 import itertools
 import linecache
 import os
 import signal
 import sys
-import threading
+import types
 
 LONGEST = 60
-LIBRARY = os.path.dirname(os.__file__)
-BRACKETS = {list: "[]", tuple: "()", set: "{}", dict: "{}"}
+LIBRARY = (os.path.dirname(os.__file__), "<frozen ")
+BRACKETS = {list: "[]", tuple: "()", set: "{}", dict: "{}", collections.deque: ("deque([", "])")}
 
 
-def may_hang(value):
-    """Its text may need a lock of the program's, and all other threads stand still during a stop."""
-    written_in = getattr(getattr(type(value).__repr__, "__code__", None), "co_filename", LIBRARY)
-    return threading.active_count() > 1 and not written_in.startswith(LIBRARY)
+def describing_class(value):
+    """The nearest whose repr() can be asked for. The program's own may want a lock that is held at the stop, and that of
+    a Counter goes through all of it."""
+    for kind in type(value).__mro__:
+        code = getattr(getattr(kind.__repr__, "__wrapped__", kind.__repr__), "__code__", None)
+        is_programs = code and not code.co_filename.startswith(LIBRARY) and "-packages/" not in code.co_filename
+        if kind in BRACKETS or not is_programs and not issubclass(kind, (list, set, dict)):
+            return kind
+
+
+def attributes(value):
+    """What it has stored. It isn't asked itself, since it may have a __getattr__."""
+    found = {}
+    for name, member in (item for kind in type(value).__mro__ for item in vars(kind).items()):
+        with contextlib.suppress(AttributeError):                   # it isn't set yet
+            if type(member) is types.MemberDescriptorType:
+                found[name] = member.__get__(value)
+            elif name == "__dict__" and type(member) is types.GetSetDescriptorType:
+                found.update(member.__get__(value))
+    return found
 
 
 def pieces(value, around=()):
-    """What repr() makes of a value, bit by bit: a list may be long or hold long ones, and only its beginning is shown."""
-    opening, closing = BRACKETS.get(type(value), ("", ""))
-    if not opening or not value:
-        yield object.__repr__(value) if may_hang(value) else repr(value)
+    """What repr() makes of a value, bit by bit: it may be long, or hold long ones, and only its beginning is shown."""
+    if type(value) is types.MethodType:
+        value = value.__func__              # which says as much, and doesn't ask the object for its repr()
+    elif type(value) in (str, bytes, bytearray):
+        value = value[:LONGEST]
+    kind = describing_class(value)
+    if kind is not type(value) and (kind in BRACKETS or kind.__repr__ is object.__repr__):
+        yield type(value).__name__ + " "
+        if kind not in BRACKETS:
+            value, kind = attributes(value), dict
+    opening, closing = BRACKETS.get(kind, ("", ""))
+    if not opening or not kind.__len__(value):
+        yield kind.__repr__(value)
     elif id(value) in around:
         yield opening + "..." + closing
     else:
-        entries = value.items() if type(value) is dict else zip(value)
+        entries = dict.items(value) if kind is dict else zip(kind.__iter__(value))
         for entry in list(itertools.islice(entries, LONGEST)):      # other threads may change it meanwhile
             for separator, part in zip((opening, ": "), entry):
                 yield separator
                 yield from pieces(part, (*around, id(value)))
             opening = ", "
-        yield ",)" if type(value) is tuple and len(value) == 1 else closing
+        yield ",)" if kind is tuple and len(value) == 1 else closing
 
 
 def shorten(value):
@@ -46,6 +73,13 @@ def shorten(value):
     except Exception as error:
         return "<%s in repr()>" % type(error).__name__
     return text
+
+
+def message(error):
+    try:
+        return str(error)
+    except Exception as failure:
+        return "<%s in str()>" % type(failure).__name__
 
 
 def flush():
@@ -69,13 +103,17 @@ def show(kind, frame, value):
         while traceback and traceback.tb_next:
             traceback = traceback.tb_next
         frame = traceback.tb_frame if traceback else frame
-        rows.append("%s: %s" % (value[0].__name__, value[1]))
+        rows.append("%s: %s" % (value[0].__name__, message(value[1])))
     path, line, code = frame.f_code.co_filename, frame.f_lineno, frame.f_code
     rows.append("%s:%d %s  %s" % (os.path.basename(path), line, code.co_name, linecache.getline(path, line).strip()))
     if code.co_name != "<module>":
         rows += ["    %s = %s" % (name, shorten(local)) for name, local in sorted(frame.f_locals.items())]
-    flush()
-    print(*rows, sep="\n", file=out, flush=True)
+    try:
+        flush()
+        print(*rows, sep="\n", file=out, flush=True)
+    except BrokenPipeError:
+        if os.getpid() == traced:           # a child goes on: the program may need what it works out
+            os._exit(128 + signal.SIGPIPE)
 
 
 def trace(file, *lines):
@@ -127,6 +165,7 @@ if __name__ == "__main__":
     import debugserver
     del sys.path[1:3]
     out = open(os.dup(1), "w", encoding=sys.stdout.encoding, errors="backslashreplace")  # the program may close its own
+    traced = os.getpid()
     try:
         status = trace(*sys.argv[3:])
         flush()
