@@ -183,6 +183,12 @@ def test_a_burst_is_announced_and_keeps_the_collector_off(project):
     assert (said[0], said[-1], True in said, gc.isenabled()) == ("scheduled", "end", False, True)
 
 
+def test_a_slice_without_work_asks_for_no_other(project):
+    p, scheduled = project(main="x = 1\n"), []
+    p.planner.connect("scheduled", lambda *args: scheduled.append(args))
+    assert not p.planner._CB_DoIdleAnalysis() and not scheduled
+
+
 def test_what_is_known_of_a_scope_is_no_work_for_the_collector(project):
     p = project(main="x = 1\n")
     p.w.Edit("main.py", "".join(f"def f{n}(a):\n    b = len(a)\n" for n in range(2000)))

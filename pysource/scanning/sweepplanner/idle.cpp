@@ -78,7 +78,7 @@ bool CSweepPlanner::RunSlice(double length) {
     ScanRequests denied;
     for (const py::Ref<CScope>& scope : _fDerivedRefinementPolicy.For("TakeDenied").TakeDenied())
       denied.Add({scope, DerivedScanName()});
-    _CB_NeedsScanAdded(_fInfoCache, std::move(denied), kBackgroundPriority);
+    if (!denied.empty()) _CB_NeedsScanAdded(_fInfoCache, std::move(denied), kBackgroundPriority);
   }
   if (!Queue()->Empty(false)) {
     Log("Returning True from _CB_DoIdleAnalysis() because scan queue is not empty");
