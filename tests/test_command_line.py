@@ -129,18 +129,20 @@ threading.Thread(target=run).start()
 
 def test_values_are_shown_as_far_as_there_is_room(vexa, tmp_path):
     program = tmp_path / "program.py"
-    program.write_text("""import collections
-def f(failing, far, itself, nested, queue, text, words):
+    program.write_text("""import collections, types
+def f(failing, far, itself, nested, queue, table, text, views, words):
     return far
 itself = [1]
 itself.append(itself)
+one = {1: frozenset([2])}
 f(10**5000, {"rows": [[0] * 99, 1]}, itself, [(), (1,), (1, "2"), {3}, set(), {}, {4: [5], 6: 7}], collections.deque([1, 2]),
-  "a" * 10**8, collections.Counter("aab"))
+  types.MappingProxyType(one), "a" * 10**8, [one.items(), {}.keys()], collections.Counter("aab"))
 """)
     assert vexa(f"trace {program} 3").stdout.splitlines()[1:] == [
         "    failing = <ValueError in repr()>", "    far = {'rows': [[" + "0, " * 15 + "0...", "    itself = [1, [...]]",
         "    nested = [(), (1,), (1, '2'), {3}, set(), {}, {4: [5], 6: 7}]", "    queue = deque([1, 2])",
-        "    text = '" + "a" * 56 + "...", "    words = Counter {'a': 2, 'b': 1}"]
+        "    table = mappingproxy({1: frozenset({2})})", "    text = '" + "a" * 56 + "...",
+        "    views = [dict_items([(1, frozenset({2}))]), dict_keys([])]", "    words = Counter {'a': 2, 'b': 1}"]
 
 
 def test_a_stop_needs_no_lock_that_a_thread_holds(vexa, tmp_path):
@@ -170,7 +172,7 @@ class Item(Thing):
     def __init__(self): self.name = "tea"
     def __repr__(self):
         with lock: return self.name
-    def sell(self, basket, by_name, order, queue, slots, method):
+    def sell(self, basket, by_name, order, orders, queue, slots, method):
         with lock:
             return method
 class Slots:
@@ -179,18 +181,22 @@ class Slots:
     __repr__ = __getattr__ = Item.__repr__
 @dataclasses.dataclass
 class Order:
+    _state: int
     item: Item
 class Basket(list):
     __repr__ = __len__ = __iter__ = Item.__repr__
 item = Item()
-item.sell(Basket([item]), collections.defaultdict(list, tea=[item]), Order(item), collections.deque([item]), Slots(), item.sell)
+order = Order(0, item)
+item.sell(Basket([item]), collections.defaultdict(list, tea=[item]), order, {1: item}.values(), collections.deque([item]),
+          Slots(), item.sell)
 """)
     shown = dict(row.strip().split(" = ") for row in vexa(f"trace {program} 10").stdout.splitlines()[1:])
     assert shown.pop("method").startswith("<function Item.sell")
     assert shown == {
         "basket": "Basket [Item {'name': 'tea'}]", "by_name": "defaultdict {'tea': [Item {'name': 'tea'}]}",
-        "order": "Order {'item': Item {'name': 'tea'}}", "queue": "deque([Item {'name': 'tea'}])",
-        "self": "Item {'name': 'tea'}", "slots": "Slots {'n': 1}"}
+        "order": "Order {'item': Item {'name': 'tea'}, '_state': 0}", "orders": "dict_values([Item {'name': 'tea'}])",
+        "queue": "deque([Item {'name': 'tea'}])", "self": "Item {'name': 'tea'}",
+        "slots": "Slots {'n': 1}"}
 
 
 def test_an_exception_without_a_text_does_not_end_the_trace(vexa, tmp_path):
@@ -207,9 +213,16 @@ n = 1
 
 
 def test_a_traced_program_ends_when_nobody_reads_on(vexa, tmp_path):
+    """And with it the processes that work for it."""
     program = tmp_path / "program.py"
-    program.write_text("import os\nos._exit(3)\n")
-    done = vexa(f"trace {program}", first="import os\nends = os.pipe()\nos.dup2(ends[1], 1)\nos.close(ends[0])\n")
+    program.write_text("""import multiprocessing, os, sys, time
+def work():
+    time.sleep(9)
+    print("left behind", file=sys.stderr)
+multiprocessing.get_context("fork").Process(target=work).start()
+os._exit(3)
+""")
+    done = vexa(f"trace {program} 6", first="import os\nends = os.pipe()\nos.dup2(ends[1], 1)\nos.close(ends[0])\n")
     assert (done.returncode, done.stderr) == (128 + signal.SIGPIPE, "")
 
 

@@ -12,7 +12,10 @@ import types
 
 LONGEST = 60
 LIBRARY = (os.path.dirname(os.__file__), "<frozen ")
-BRACKETS = {list: "[]", tuple: "()", set: "{}", dict: "{}", collections.deque: ("deque([", "])")}
+BRACKETS = {list: "[]", tuple: "()", set: "{}", dict: "{}", frozenset: ("frozenset({", "})"),
+            types.MappingProxyType: ("mappingproxy({", "})")}
+VIEWS = [view() for table in ({}, collections.OrderedDict()) for view in (table.keys, table.values, table.items)]
+BRACKETS |= {type(like): (type(like).__name__ + "([", "])") for like in (collections.deque(), *VIEWS)}
 
 
 def describing_class(value):
@@ -26,7 +29,7 @@ def describing_class(value):
 
 
 def attributes(value):
-    """What it has stored. It isn't asked itself, since it may have a __getattr__."""
+    """What it has stored, its private ones last. It isn't asked itself, since it may have a __getattr__."""
     found = {}
     for name, member in (item for kind in type(value).__mro__ for item in vars(kind).items()):
         with contextlib.suppress(AttributeError):                   # it isn't set yet
@@ -34,7 +37,7 @@ def attributes(value):
                 found[name] = member.__get__(value)
             elif name == "__dict__" and type(member) is types.GetSetDescriptorType:
                 found.update(member.__get__(value))
-    return found
+    return dict(sorted(found.items(), key=lambda entry: type(entry[0]) is str and entry[0].startswith("_")))
 
 
 def pieces(value, around=()):
@@ -54,7 +57,7 @@ def pieces(value, around=()):
     elif id(value) in around:
         yield opening + "..." + closing
     else:
-        entries = dict.items(value) if kind is dict else zip(kind.__iter__(value))
+        entries = kind.items(value) if hasattr(kind, "items") else zip(kind.__iter__(value))
         for entry in list(itertools.islice(entries, LONGEST)):      # other threads may change it meanwhile
             for separator, part in zip((opening, ": "), entry):
                 yield separator
@@ -113,6 +116,8 @@ def show(kind, frame, value):
         print(*rows, sep="\n", file=out, flush=True)
     except BrokenPipeError:
         if os.getpid() == traced:           # a child goes on: the program may need what it works out
+            for child in getattr(sys.modules.get("multiprocessing"), "active_children", list)():
+                child.kill()                # nobody will ever ask it for anything
             os._exit(128 + signal.SIGPIPE)
 
 
