@@ -32,19 +32,16 @@ void CSweepPlanner::_ClearScanFailuresForLoc(const Location& loc) {
 
 // ---- unfinished scans. Their items stay queued, and start afresh.
 
-static const Location& LocOf(const Location& key) { return key; }
-static const Location& LocOf(const std::pair<Location, ScopeName>& key) { return key.first; }
-
-// A scanner would go on with the lines that it began with.
 void CSweepPlanner::DropUnfinishedScans(const LocationCollection& locs) {
-  auto drop_from = [&](const auto& scanners) {
-    for (const auto& key : KeysOf(scanners))
-      if (!locs || locs.Contains(LocOf(key))) DropUnfinishedScan(scanners, key);
-  };
-  drop_from(primary_file_scanners_);
-  drop_from(primary_scope_scanners_);
-  drop_from(secondary_file_scanners_);
-  drop_from(secondary_scope_scanners_);
+  DropUnfinishedPrimaryScans(locs);
+  DropUnfinishedIn(secondary_file_scanners_, locs);
+  DropUnfinishedIn(secondary_scope_scanners_, locs);
+}
+
+// These would go on with the lines that they began with.
+void CSweepPlanner::DropUnfinishedPrimaryScans(const LocationCollection& locs) {
+  DropUnfinishedIn(primary_file_scanners_, locs);
+  DropUnfinishedIn(primary_scope_scanners_, locs);
 }
 
 void CSweepPlanner::AbandonScansDependingOnLocs(const LocationCollection& locs) {
