@@ -125,14 +125,28 @@ void CInfoCacheImpl::NoteAwaitedCallers(const py::Ref<CScope>& def) {
   if (std::ranges::any_of(callers, has_new_text)) Index().told_anew.insert(def);
 }
 
+// `def add(self, part): part.owner = self`
+bool CInfoCacheImpl::SetsAttributesOfArguments(const py::Ref<CScope>& def) {
+  const Facts facts = GetPrimaryBlockFacts(def);
+  if (!facts) return false;
+  for (auto [name, records] : facts->type_equivs) {
+    std::string kinds;
+    for (std::string_view record : NonNestedParts(records, ';')) kinds += KindOf(record);
+    auto has = [&](char kind) { return kinds.find(kind) != kinds.npos; };
+    if (has(kArgKind) && has(kSetTrailersKind) && !has(kSelfKind)) return true;
+  }
+  return false;
+}
+
 // A call whose facts are as before may be news all the same: while they were hidden, the def was scanned without them;
 // and where the caller passes on what it is given itself, that may be something else now.
 void CInfoCacheImpl::TellAnew(const CBlockFacts& call, FactsChange change, bool was_hidden, bool was_told_anew,
-                              ScanRequests& needs_scan) {
+                              bool was_run_again, ScanRequests& needs_scan) {
   const CBlockFactsKey& key = *call.key;
   const bool has_changed = change == kInfoChanged;
   const bool is_new_text = HasNewText(LocationOf(key.scanned_scope)) || HasNewText(LocationOf(key.for_scope));
-  if (((was_hidden && Index().to_run_again.contains(key.for_scope)) || was_told_anew) && !has_changed)
+  const bool is_owed = was_told_anew || (was_hidden && Index().to_run_again.contains(key.for_scope));
+  if (!has_changed && (is_owed || (was_run_again && SetsAttributesOfArguments(key.for_scope))))
     _ScheduleArgRefreshScan(call, needs_scan);
   if (was_told_anew || (has_changed && is_new_text)) Index().told_anew.insert(key.for_scope);
 }

@@ -125,7 +125,8 @@ class CInfoCacheImpl final : public CInfoCache {
   void TellSeekers(const CBlockFacts& info, ScanRequests& needs_scan);
   std::vector<py::Ref<CScope>> GetAwaitedCallers(const py::Ref<CScope>& def) override;
   void NoteAwaitedCallers(const py::Ref<CScope>& def);
-  void TellAnew(const CBlockFacts& call, FactsChange change, bool was_hidden, bool was_told_anew,
+  bool SetsAttributesOfArguments(const py::Ref<CScope>& def);
+  void TellAnew(const CBlockFacts& call, FactsChange change, bool was_hidden, bool was_told_anew, bool was_run_again,
                 ScanRequests& needs_scan);
   // Marks them; doesn't announce.
   void _AddDepKeysToNeedsScan(const FactsKeys& dep_keys, ScanRequests& needs_scan, bool to_refine = false);

@@ -100,9 +100,9 @@ void _CPerFileEntry::InvalidateAll(FactsKeys& changed_key_set) {
   Store().InvalidatePerFileTokensForLoc(loc);  // else it would gather the words of every version that was ever saved
   ChangedDict changed = ChangedDict::New();
   _AddToChangedDict(changed, WildcardScope(loc));
-  if (disk_mtime == kFileDoesNotExistMtime)  // no scan will come that tells the scopes which it had taught
-    for (const FactsKey& key : marked) _AddToChangedDict(changed, key->for_scope);
   Cache()._EmitScopesModified(changed);
+  // What a file has taught that is gone is awaited no more: else whatever is learned meanwhile would rest on it.
+  if (disk_mtime == kFileDoesNotExistMtime) Cache().FinishedWithScans(WildcardScope(loc), String::Constant<"*">());
 }
 
 // ---- discarding
