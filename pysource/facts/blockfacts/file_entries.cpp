@@ -70,6 +70,11 @@ bool CInfoCacheImpl::IsEdited(const Location& loc) const {
   return per_file && per_file->IsEdited();
 }
 
+bool CInfoCacheImpl::IsGone(const Location& loc) const {
+  PerFile per_file = _fPerFileDict.Get(loc);
+  return per_file && per_file->disk_mtime == kFileDoesNotExistMtime && !per_file->IsEdited();
+}
+
 bool CInfoCacheImpl::HasNewText(const Location& loc) const {
   return IsEdited(loc) || Index().changed_files.contains(loc);
 }

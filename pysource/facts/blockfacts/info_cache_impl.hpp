@@ -146,6 +146,7 @@ class CInfoCacheImpl final : public CInfoCache {
   // ---- per-file entries (file_entries.cpp)
   PerFile _GetPerFile(const Location& loc, bool create);
   bool IsEdited(const Location& loc) const;
+  bool IsGone(const Location& loc) const;
   bool HasNewText(const Location& loc) const;  // since it was first met
   void MaybeDiscardPerFile(const Location& loc);
   void Clear();  // the database stays as it is

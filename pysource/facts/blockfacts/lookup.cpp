@@ -37,6 +37,10 @@ void CInfoCacheImpl::DecodeRecords(const py::Ref<CScope>& scope, LookupNotes& no
     Facts held = Index().GetInfoDictForScope(scope).Get(key);
     if (held && held->IsTransient()) continue;  // a later scan made it, of text that is not saved
     bool holds = _IsPrimaryKey(key) || per_file->StillHolds(*record);
+    if (!holds && key->scanned_scope && IsGone(key->scanned_scope->loc)) {  // nobody will make it anew
+      Store().RemoveRecordForKey(*key, true);
+      continue;
+    }
     Index().AddInfoKey(key);  // only a registered key can be marked
     if (!holds) {
       CountCacheEvent("needs-scan", "depends-drop");
