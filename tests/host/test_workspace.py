@@ -562,6 +562,20 @@ def test_what_passes_through_two_defs_is_known_when_both_are_saved_at_once(open_
     assert all("mark" in w.Complete(path, 5, 5) for path in callers)
 
 
+def test_what_a_def_hands_on_is_learned_from_all_its_callers_and_stays_when_its_module_moves(open_workspace, tmp_path):
+    callers = {f"{name}.py": "import kit\nclass Part: pass\npart = Part()\nkit.hand_on(part)\npart.\n" for name in "az"}
+    module, package = tmp_path / "kit.py", tmp_path / "kit/__init__.py"
+    package.parent.mkdir()
+    w = open_workspace({"kit.py": "def hand_on(x):\n    put(x)\ndef put(x):\n    x.mark = 1\n", **callers})
+    for before, now in (module, package), (package, module):
+        assert all("mark" in w.Complete(path, 5, 5) for path in callers)
+        before.rename(now)
+        w.Refresh()
+        w.Settle()
+        w = open_workspace()  # what was stored of the former file is read only when the next has taught the same
+    assert all("mark" in w.Complete(path, 5, 5) for path in callers)
+
+
 def test_defs_that_call_each_other_are_at_rest_again_soon_behind_a_save(open_workspace):
     """Two of them also await another caller when one that they had is gone."""
     w = open_workspace({"tools.py": """\

@@ -296,6 +296,30 @@ def test_a_scanner_lives_no_longer_than_its_text(project, monkeypatch, tmp_path,
     assert len(scanners) == 3
 
 
+@pytest.mark.parametrize("end", ["Save", "Close"])
+def test_a_file_may_be_saved_or_closed_in_the_middle_of_a_scan(project, end):
+    put = "def put(x):\n    x.mark = 1\n"
+    p = project(kit=put, main="import kit\nclass Part: pass\npart = Part()\nkit.put(part)\npart.\n")
+    p.w.Edit("kit.py", "pass\n")
+    p.w.Settle()
+    p.w.Edit("kit.py", put)
+    p.begin("kit:put|0|")
+    getattr(p.w, end)("kit.py")
+    p.w.Settle()
+    assert not p.planner._fScanFailureCounts and "mark" in p.w.Complete("main.py", 5, 5)
+
+
+def test_a_file_that_is_scanned_whole_leaves_no_scan_of_a_scope_to_go_on_with_what_it_knew(project, tmp_path):
+    p = project(main="import hub\nhub.box.extra = 1\nhub.box.other = 1\n", hub="", setter="import hub\n")
+    p.begin("main:", DERIVED)
+    p.planner.AddScopesToSecondaryQueue([p.scope("main:*")])
+    p.w.Settle()
+    (tmp_path / "setter.py").write_text("import hub\nclass Box: pass\nhub.box = Box()\nhub.box.\n")
+    p.w.Refresh()
+    p.w.Settle()
+    assert {"extra", "other"} <= p.w.Complete("setter.py", 4, 8).keys()
+
+
 def test_a_scan_waits_outside_the_queue_until_its_text_comes(project, monkeypatch):
     p = project(main="")
     scanners = Scanners(monkeypatch, "CWholeFilePrimaryScanner", blockreader.kWaitingForData)

@@ -107,8 +107,7 @@ void CInfoCacheImpl::AddBlockFactsListForSingleScan(const py::Ref<CScope>& scann
   FactsKeys old_keys = KeysOfScan(scanned_scope, scan_name).Registered(Index());
 
   const bool is_derived = scan_name != PrimaryScanName();
-  const bool was_told_anew = is_derived && Index().told_anew.erase(scanned_scope) > 0;
-  const bool was_run_again = is_derived && Index().to_run_again.contains(scanned_scope);
+  const Retold retold = is_derived ? WhomToTellAnew(scanned_scope) : kNobody;
   if (is_derived) NoteAwaitedCallers(scanned_scope);
   Scopes described;
   for (const Facts& info : block_facts_list) {
@@ -125,7 +124,7 @@ void CInfoCacheImpl::AddBlockFactsListForSingleScan(const py::Ref<CScope>& scann
     if (change == kInfoChanged && (!dep_keys.empty() || !_IsPrimaryKey(info->key)))
       _MaybeInvalidateDependantScans(*info, dep_keys, needs_scan);
     if (is_derived && change == kInfoChanged) TellSeekers(*info, needs_scan);
-    if (is_derived && info->IsArgOnlyRecord()) TellAnew(*info, change, was_hidden, was_told_anew, was_run_again, needs_scan);
+    if (is_derived && info->IsArgOnlyRecord()) TellAnew(*info, change, was_hidden, retold, needs_scan);
     changes.Note(scope, change, was_hidden);
   }
 

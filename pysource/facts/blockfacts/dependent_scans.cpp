@@ -138,17 +138,24 @@ bool CInfoCacheImpl::SetsAttributesOfArguments(const py::Ref<CScope>& def) {
   return false;
 }
 
-// A call whose facts are as before may be news all the same: while they were hidden, the def was scanned without them;
-// and where the caller passes on what it is given itself, that may be something else now.
-void CInfoCacheImpl::TellAnew(const CBlockFacts& call, FactsChange change, bool was_hidden, bool was_told_anew,
-                              bool was_run_again, ScanRequests& needs_scan) {
+// A def that was scanned again for news may pass on something else, though its calls read as before. Behind an edit all
+// whom it calls are to know. In a first scan that would cost more than it teaches, but for those who set attributes on it.
+CInfoCacheImpl::Retold CInfoCacheImpl::WhomToTellAnew(const py::Ref<CScope>& caller) {
+  if (Index().told_anew.erase(caller)) return kEverybody;
+  return Index().to_run_again.contains(caller) ? kThoseWhoSetAttributes : kNobody;
+}
+
+// The same call is news, too, where the def was scanned while its facts were hidden.
+void CInfoCacheImpl::TellAnew(const CBlockFacts& call, FactsChange change, bool was_hidden, Retold retold,
+                              ScanRequests& needs_scan) {
   const CBlockFactsKey& key = *call.key;
   const bool has_changed = change == kInfoChanged;
   const bool is_new_text = HasNewText(LocationOf(key.scanned_scope)) || HasNewText(LocationOf(key.for_scope));
-  const bool is_owed = was_told_anew || (was_hidden && Index().to_run_again.contains(key.for_scope));
-  if (!has_changed && (is_owed || (was_run_again && SetsAttributesOfArguments(key.for_scope))))
+  const bool was_missed = was_hidden && Index().to_run_again.contains(key.for_scope);
+  if (!has_changed && (was_missed || retold == kEverybody ||
+                       (retold == kThoseWhoSetAttributes && SetsAttributesOfArguments(key.for_scope))))
     _ScheduleArgRefreshScan(call, needs_scan);
-  if (was_told_anew || (has_changed && is_new_text)) Index().told_anew.insert(key.for_scope);
+  if (retold == kEverybody || (has_changed && is_new_text)) Index().told_anew.insert(key.for_scope);
 }
 
 void CInfoCacheImpl::_AddDepKeysToNeedsScan(const FactsKeys& dep_keys, ScanRequests& needs_scan, bool to_refine) {

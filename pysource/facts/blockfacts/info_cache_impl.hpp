@@ -126,8 +126,9 @@ class CInfoCacheImpl final : public CInfoCache {
   std::vector<py::Ref<CScope>> GetAwaitedCallers(const py::Ref<CScope>& def) override;
   void NoteAwaitedCallers(const py::Ref<CScope>& def);
   bool SetsAttributesOfArguments(const py::Ref<CScope>& def);
-  void TellAnew(const CBlockFacts& call, FactsChange change, bool was_hidden, bool was_told_anew, bool was_run_again,
-                ScanRequests& needs_scan);
+  enum Retold { kNobody, kThoseWhoSetAttributes, kEverybody };
+  Retold WhomToTellAnew(const py::Ref<CScope>& caller);
+  void TellAnew(const CBlockFacts& call, FactsChange change, bool was_hidden, Retold retold, ScanRequests& needs_scan);
   // Marks them; doesn't announce.
   void _AddDepKeysToNeedsScan(const FactsKeys& dep_keys, ScanRequests& needs_scan, bool to_refine = false);
   void _EmitNeedsScanAdded(const FactsKeys& scan_key_set, const Locations& whole_files_set,
