@@ -139,7 +139,7 @@ bool CInfoCacheImpl::SetsAttributesOfArguments(const py::Ref<CScope>& def) {
 }
 
 // A def that was scanned again for news may pass on something else, though its calls read as before. Behind an edit all
-// whom it calls are to know. In a first scan that would cost more than it teaches, but for those who set attributes on it.
+// whom it calls are told. In a first scan that would cost more than it teaches, but for those who set attributes on it.
 CInfoCacheImpl::Retold CInfoCacheImpl::WhomToTellAnew(const py::Ref<CScope>& caller) {
   if (Index().told_anew.erase(caller)) return kEverybody;
   return Index().to_run_again.contains(caller) ? kThoseWhoSetAttributes : kNobody;

@@ -32,16 +32,25 @@ void CSweepPlanner::_ClearScanFailuresForLoc(const Location& loc) {
 
 // ---- unfinished scans. Their items stay queued, and start afresh.
 
+static const Location& LocOf(const Location& key) { return key; }
+static const Location& LocOf(const std::pair<Location, ScopeName>& key) { return key.first; }
+
+// A scanner would go on with the lines that it began with.
 void CSweepPlanner::DropUnfinishedScans(const LocationCollection& locs) {
-  DropUnfinishedPrimaryScans(locs);
-  DropUnfinishedIn(secondary_file_scanners_, locs);
-  DropUnfinishedIn(secondary_scope_scanners_, locs);
+  auto drop_from = [&](const auto& scanners) {
+    for (const auto& key : KeysOf(scanners))
+      if (!locs || locs.Contains(LocOf(key))) DropUnfinishedScan(scanners, key);
+  };
+  drop_from(primary_file_scanners_);
+  drop_from(primary_scope_scanners_);
+  drop_from(secondary_file_scanners_);
+  drop_from(secondary_scope_scanners_);
 }
 
-// These would go on with the lines that they began with.
-void CSweepPlanner::DropUnfinishedPrimaryScans(const LocationCollection& locs) {
-  DropUnfinishedIn(primary_file_scanners_, locs);
-  DropUnfinishedIn(primary_scope_scanners_, locs);
+void CSweepPlanner::DropUnfinishedPrimaryScans() {
+  for (const Location& loc : KeysOf(primary_file_scanners_)) DropUnfinishedScan(primary_file_scanners_, loc);
+  for (const py::Ref<CScope>& scope : KeysOf(primary_scope_scanners_))
+    DropUnfinishedScan(primary_scope_scanners_, scope);
 }
 
 void CSweepPlanner::AbandonScansDependingOnLocs(const LocationCollection& locs) {

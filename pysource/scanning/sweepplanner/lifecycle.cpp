@@ -65,9 +65,9 @@ void CSweepPlanner::ConnectToIde() {
                     py::MakeFunction<handler>("on_buffer_change", {{"text_cache"}}, self()));
   }
   listen_to_class(analysis_class, "active-edit-lineno-changed", BoundMethod<"_CB_ActiveEditLinenoChanged">(this));
-  // With one that was at work on it. The others lose little.
+  // One of them may have been reading its lines. The others lose little.
   py::Object on_etherealized =
-      py::MakeFunction<[](Self p) { p.DropUnfinishedPrimaryScans({}); }>("on_etherealized", {}, self());
+      py::MakeFunction<[](Self p) { p.DropUnfinishedPrimaryScans(); }>("on_etherealized", {}, self());
   listen_to_class(analysis_class, "etherealized", without_arguments(on_etherealized));
 
   if (Attr<"kAvailRemoteSupport", bool>(Global<"config">())) {

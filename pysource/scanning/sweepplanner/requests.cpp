@@ -55,6 +55,8 @@ void CSweepPlanner::AddNeedsScanSetToQueues(const ScanRequests& needed) {
 void CSweepPlanner::_CB_NeedsScanAdded(py::Object, ScanRequests needed, MaybePriority priority) {
   if (destroyed()) return;
   String derived = DerivedScanName();
+  for (const ScanRequest& scan : needed)  // one that is under way, or was left, has read what is out of date
+    if (scan.scan_name == derived) DropUnfinishedScan(secondary_scope_scanners_, {LocOf(scan.scope), scan.scope->name});
   OrderedMap<String, ScopeList> by_scan_name;
   for (const auto& [scope, scan_name] : HandOverToWholeFileScans(std::move(needed)))
     if (scan_name != derived || WantDerivedInfo(LocOf(scope))) by_scan_name[scan_name].push_back(scope);

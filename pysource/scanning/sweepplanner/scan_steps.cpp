@@ -147,8 +147,6 @@ ScanState CSweepPlanner::DoSecondaryWholeFileScan(const ScanItem& item, double e
   AnyScanner scanner = secondary_file_scanners_.Get(loc);
   if (!scanner) {
     InfoCache()->ReadUnreadRecords(loc);  // at once: it needs them all
-    // It takes the place of those of single scopes, which would go on some day with what they had learned until now.
-    DropUnfinishedIn(secondary_scope_scanners_, LocationCollection::Only(loc));
     scanner = Call<"blockreader", "CWholeFileSecondaryScanner", AnyScanner>(loc, item.scan_name(), fLog);
     secondary_file_scanners_.Set(loc, scanner);
     Log("Starting secondary whole file scan: %r", loc);

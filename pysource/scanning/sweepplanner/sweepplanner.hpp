@@ -41,10 +41,6 @@ class LocationCollection : public py::Handle {
   py::Object AsFrozenSet() const { return py::Call(reinterpret_cast<PyObject*>(&PyFrozenSet_Type), *this); }
 };
 
-// Of what scanners are kept by.
-inline const Location& LocOf(const Location& file) { return file; }
-inline const Location& LocOf(const std::pair<Location, ScopeName>& scope) { return scope.first; }
-
 class CSweepPlanner : public CDestroyable {
  public:
   using MaybePriority = std::optional<ScanPriority>;
@@ -229,17 +225,12 @@ class CSweepPlanner : public CDestroyable {
 
   void InitTables();
   void ConnectToIde();
+  void DropUnfinishedPrimaryScans();
   void OnModified(const py::Object& ana);
   void OnBufferChange(const py::Object& text_cache);
   void OnExternalMod(const LocationCollection& changed);
   void OnImportResolutionChanged();
   void AllowRescans(const Location& loc);
-  void DropUnfinishedPrimaryScans(const LocationCollection& locs);
-  template <class Key>
-  void DropUnfinishedIn(const py::DictOf<Key, AnyScanner>& scanners, const LocationCollection& locs) {
-    for (const Key& key : KeysOf(scanners))
-      if (!locs || locs.Contains(LocOf(key))) DropUnfinishedScan(scanners, key);
-  }
   template <class Key>
   void DropUnfinishedScan(const py::DictOf<Key, AnyScanner>& scanners, const Key& key) {
     AnyScanner scanner = scanners.Get(key);
