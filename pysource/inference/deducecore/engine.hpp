@@ -204,6 +204,8 @@ class CDeduceCoreImpl final : public CDeduceCore {
   // ---- type_aliases.cpp
   void _ReplaceTypingConstructs(Answers& resolved, const Scopes& expanding_aliases, CInferContext& ctx) override;
   Answers _EnsureTypingReplaced(const Term& term, CResolveResult& result, CInferContext& ctx) override;
+  // Replacing constructs leaves nothing of a Callable[..., X]: all that it tells is that a call gives an X.
+  void AddResultsOfCallables(Answers& results, const Answers& values, CInferContext& ctx, Scopes opened_aliases = {});
   Answer _ResolveImplicitTypeAlias(const Answer& assigned, CInferContext& ctx);  // Pair = tuple[T, T]; else empty
   py::Ref<CDeducedTraits> _GetDetailsForSubscriptableHintTerm(const Term& term, CInferContext& ctx);
 

@@ -96,6 +96,7 @@ class Definitions {
   void AddInstanceOfOwnClass(const CSingleResolvedInfo& single) {
     if (!AfterPrefix(single.Text()).empty()) py::Raise(PyExc_NotImplementedError);
     ScopeName instance = GetInstanceNameForClass(single.scope->LeafName(true, true));
+    ExtraTerm not_counted(ctx_);  // finding the class leads no deeper
     engine_._AddResolvedsForInstanceName(found_, single.scope->Parent().For("ExprIn").ExprIn(instance), ctx_);
   }
 

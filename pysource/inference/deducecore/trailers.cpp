@@ -75,14 +75,21 @@ Result CDeduceCoreImpl::_ResolveGetItem(const TrailerBase& base, std::string_vie
 
 Result CDeduceCoreImpl::_ResolveCall(const TrailerBase& base, std::string_view trailer, CInferContext& ctx) {
   if (trailer.size() < 2 || trailer.front() != '(' || trailer.back() != ')') return NoAnswers();
-  Answers callees = TypingReplaced(base, ctx);
-  if (callees.empty()) return NoAnswers();
-
-  SpecialCased special = SpecialCases().ResolveCall(callees, trailer, ctx);
+  SpecialCased special = SpecialCases().ResolveCall(TypingReplaced(base, ctx), trailer, ctx);
   if (special.answer) return ResolveResult(std::move(*special.answer));
 
-  Answers found;
-  for (const Answer& callee : Callables().FindMatchingCallables(special.remaining, trailer, true, ctx))
+  Answers callees, found;
+  AddResultsOfCallables(found, base.result->resolved, ctx);
+  for (const Answer& callee : special.remaining) {
+    if (!callee->IsInstance()) {
+      callees.Add(callee);
+      continue;
+    }
+    Answers method = _ResolveGetAttr({ResolveResult({callee})}, ".__call__", ctx)->resolved;
+    AddResultsOfCallables(found, method, ctx);
+    callees.Add(method);
+  }
+  for (const Answer& callee : Callables().FindMatchingCallables(callees, trailer, true, ctx))
     _AddResolvedsForSingleCallable(found, callee, trailer, ctx);
   Literals()._ReplaceTypedLiteralSingles(found, ctx);
   return ResolveResult(std::move(found));

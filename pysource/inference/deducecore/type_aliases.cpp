@@ -140,6 +140,21 @@ Answers CDeduceCoreImpl::TypingReplaced(const TrailerBase& base, CInferContext& 
   return _EnsureTypingReplaced(base.term, result, ctx);
 }
 
+void CDeduceCoreImpl::AddResultsOfCallables(Answers& results, const Answers& values, CInferContext& ctx,
+                                            Scopes opened_aliases) {
+  for (const Answer& value : values) {
+    if (IsInstanceOfAlias(value)) {
+      py::Ref<CTypeAliasDetails> alias = Details().GetTypeAliasDetails(value->scope, ctx);
+      if (!alias || !opened_aliases.Add(value->scope->Unspecialized())) continue;
+      Term definition = FullyScopedNameWithScope(alias->fDefinedScope, alias->fDefinition, true);
+      AddResultsOfCallables(results, Resolve(definition, ctx), ctx, opened_aliases);
+    } else if (value->IsInstance() && Typing().SpecialFormOf(value) == SpecialForm::kCallable) {
+      if (Terms takes_and_gives = value->scope->LeafSubTermList(); !takes_and_gives.empty())
+        results.Add(ResolveHint(takes_and_gives.back(), ctx));
+    }
+  }
+}
+
 Answer CDeduceCoreImpl::_ResolveImplicitTypeAlias(const Answer& assigned, CInferContext& ctx) {
   std::string_view expr = assigned->Text();
   if (assigned->kind() == kExpressionEquivKind) expr = PackedOps().UnpackExpression(expr);
