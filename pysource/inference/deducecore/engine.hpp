@@ -81,6 +81,8 @@ class CDeduceCoreImpl final : public CDeduceCore {
 
   // ---- trailers.cpp
   Result _ResolveGetAttr(const TrailerBase& base, std::string_view part, CInferContext& ctx);
+  // What `def __getattr__(self, name: str) -> Tag` says of a name that is nowhere else. Of a class, its metaclass has it.
+  Answers GivenByGetattr(const Answer& owner, const Term& attribute, CInferContext& ctx);
   Result _ResolveGetItem(const TrailerBase& base, std::string_view part, CScope* subscript_scope, CInferContext& ctx);
   Result _ResolveCall(const TrailerBase& base, std::string_view trailer, CInferContext& ctx);
   Result _ResolveIterItem(const TrailerBase& base, CInferContext& ctx);

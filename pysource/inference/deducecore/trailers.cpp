@@ -2,6 +2,7 @@
 #include "binding/by_name.hpp"
 #include "pysource/inference/constantdata/literal_support.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
+#include "pysource/inference/deducedtraits/deducedtraits.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
 #include "pysource/inference/deducequirks/deducequirks.hpp"
@@ -38,6 +39,22 @@ std::string AsArguments(std::string_view subscript) {
   return FindNonNestedByte(inside, ':') >= 0 ? "(slice())" : "(" + std::string(inside) + ")";
 }
 
+// As `class Model(metaclass=ModelBase)` names it, or the nearest base that does.
+Term MetaclassOf(CDeduceCoreImpl& engine, const Answer& cls, CInferContext& ctx) {
+  constexpr std::string_view kKeyword = "metaclass=";
+  auto details = engine.Details().GetClassDetails(cls, ctx);
+  if (!details) return {};
+  std::vector<Details> hierarchy{details};
+  for (const Details& base : details->fAllBaseDetailsList) hierarchy.push_back(base);
+  for (const Details& type : hierarchy) {
+    if (!type || !type->PrimarySingle().IsClass()) continue;
+    String bases = PackedOps().UnpackClassInfo(type->PrimarySingle().Text())->bases_text;
+    for (std::string_view item : SplitArguments(bases))
+      if (item.starts_with(kKeyword)) return type->DefinedScope().Parent()->ExprIn(item.substr(kKeyword.size()));
+  }
+  return {};
+}
+
 }  // namespace
 
 Result CDeduceCoreImpl::_ResolveGetAttr(const TrailerBase& base, std::string_view part, CInferContext& ctx) {
@@ -48,10 +65,43 @@ Result CDeduceCoreImpl::_ResolveGetAttr(const TrailerBase& base, std::string_vie
   SpecialCased special = SpecialCases().ResolveGetAttr(owners, part, ctx);
   Answers found = std::move(special.answer).value_or(Answers());
   String attribute(part);
-  for (const Answer& owner : special.remaining)
-    if (py::Ref<CScope> scope = ScopeOfAttributes(owner); scope && scope->loc)
-      found.Add(ResolveToResult(scope->ExprIn(attribute), ctx)->resolved);
+  for (const Answer& owner : special.remaining) {
+    py::Ref<CScope> scope = ScopeOfAttributes(owner);
+    if (!scope || !scope->loc) continue;
+    Term term = scope->ExprIn(attribute);
+    Answers values = Resolve(term, ctx);
+    found.Add(values.empty() ? GivenByGetattr(owner, term, ctx) : values);
+  }
   return ResolveResult(std::move(found));
+}
+
+Answers CDeduceCoreImpl::GivenByGetattr(const Answer& owner, const Term& attribute, CInferContext& ctx) {
+  constexpr std::string_view kGetter = ".__getattr__";
+  const bool of_class = owner->IsClass();
+  if (attribute->name.starts_with(".__") || !(of_class || owner->IsInstance(/*include_literals=*/false))) return {};
+  Term getter = of_class ? MetaclassOf(*this, owner, ctx) : attribute->ReplaceName(String(kGetter));
+  if (of_class && getter) getter = getter->ReplaceName(StrConcat({getter->name, kGetter}));
+
+  Answers getters = getter ? Resolve(getter, ctx) : Answers();
+  bool takes_literal = false;
+  getters.RemoveIf([&](const Answer& def) {
+    py::Ref<CDefInfo> info = Callables().GetUnpackedDefInfo(def);
+    if (!info || !info->return_hint) return true;
+    for (const auto& parameter : info->arg_info_list) takes_literal |= InfoContains(parameter->type_hint, "Literal[");
+    return false;
+  });
+  if (getters.empty() || !LookupName(attribute, ctx, {.non_none_only = true}).empty()) return {};
+
+  // The metaclass's method isn't bound, so it is called with the class.
+  Term cls = of_class ? owner->GetDefinedScope()->AsExpr() : attribute;
+  SubContext call(ctx);
+  call->SetWholeExpr(cls, false);
+  String receiver = of_class ? StrConcat({RemoveAllScopeIndicies(cls->name), ", "}) : String();
+  String arguments = StrConcat({"(", receiver, "\"", attribute->name.view().substr(1), "\")"});
+  Answers given;
+  for (const Answer& def : Callables().FindMatchingCallables(getters, arguments, !takes_literal, call))
+    _AddResolvedsForSingleCallable(given, def, arguments, call);
+  return given;
 }
 
 Result CDeduceCoreImpl::_ResolveGetItem(const TrailerBase& base, std::string_view part, CScope* subscript_scope,
