@@ -3,6 +3,7 @@
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducecursors/single_resolved_iter.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
+#include "pysource/inference/deducehints/hint_text.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/text/codelexer/codelexer.hpp"
@@ -19,7 +20,8 @@ class Definitions {
   void Take(const Answer& single) {
     ++records_;
     // A hint that gets here has said nothing, as the one in `Rows: TypeAlias = list[tuple[str, T]]`.
-    if (!single->IsLiteral("None") && single->kind() != kTypeHintKind) definitions_.push_back(single);
+    if (single->kind() == kTypeHintKind) declares_alias_ |= AfterPrefix(single->Text()).ends_with("TypeAlias");
+    else if (!single->IsLiteral("None")) definitions_.push_back(single);
     switch (single->kind()) {
       case kClassKind:
       case kFunctionKind:
@@ -104,12 +106,20 @@ class Definitions {
     bool is_only = definitions_.size() == 1;
     if (!is_only && !MayBeAliasOfModule()) return {};
     for (const Answer& definition : definitions_) {
+      if (declares_alias_ && definition->IsLiteral("str")) return QuotedAlias(*definition);
       // A mere name has just been resolved. In a circle nothing is cached, and a second time would double every level.
       bool is_mere_name = definition->Text().find_first_of("[|") == std::string_view::npos;
       if (is_mere_name && !(is_only && engine_.Typing().IsTypeVar(found_))) continue;
       if (Answer alias = engine_._ResolveImplicitTypeAlias(definition, ctx_)) return alias;
     }
     return {};
+  }
+
+  // Cats: TypeAlias = "list[Cat]"
+  Answer QuotedAlias(const CSingleResolvedInfo& literal) const {
+    std::string_view name = name_, text = PackedOps().UnpackTypedLiteral(literal.Text()).second;
+    InfoBytes record = PackedOps().PackTypeAlias(name.substr(name.starts_with('.')), "", HintWithoutQuotes(text));
+    return SingleResolvedInfoWithScope(record, literal.scope);
   }
 
   // Modules define aliases once for type checkers and once otherwise, or for each version of Python.
@@ -132,6 +142,7 @@ class Definitions {
 
   Answers found_, classes_and_defs_, imports_;
   int records_ = 0;
+  bool declares_alias_ = false;
   absl::InlinedVector<Answer, 1> definitions_;  // the records but for hints and those that say None
   Result equal_;                                // of `name = other`
 };
