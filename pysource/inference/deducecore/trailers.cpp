@@ -146,8 +146,11 @@ Result CDeduceCoreImpl::_ResolveCall(const TrailerBase& base, std::string_view t
 }
 
 Result CDeduceCoreImpl::_ResolveIterItem(const TrailerBase& base, CInferContext& ctx) {
-  Result iter = _ResolveGetAttr(base, ".__iter__", ctx);
-  if (iter->resolved.empty()) return _ResolveCall({_ResolveGetAttr(base, ".__getitem__", ctx)}, "(-1)", ctx);
-  Result iterator = _ResolveCall({iter}, "()", ctx);
-  return _FindResolvedsForSlotResult(iterator, Places().GetPythonMajorVersion() == 2 ? ".next" : ".__next__", ctx);
+  if (Result iter = _ResolveGetAttr(base, ".__iter__", ctx); !iter->resolved.empty()) {
+    std::string_view next = Places().GetPythonMajorVersion() == 2 ? ".next" : ".__next__";
+    Result item = _FindResolvedsForSlotResult(_ResolveCall({iter}, "()", ctx), next, ctx);
+    // Where that tells nothing, a sequence has the same items by their index. What has keys gives other things by them.
+    if (!item->resolved.empty() || !_ResolveGetAttr(base, ".keys", ctx)->resolved.empty()) return item;
+  }
+  return _ResolveCall({_ResolveGetAttr(base, ".__getitem__", ctx)}, "(-1)", ctx);
 }
