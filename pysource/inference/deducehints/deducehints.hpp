@@ -179,6 +179,7 @@ class CTypingGenericSupport : public CDestroyable {
   Answer SpecializeGeneric(CDeducedTraits& generic, std::string_view part, CScope& scope, CInferContext& ctx);
   std::optional<Answers> SubscriptDecoratedDefs(const Answers& defs, std::string_view part, CScope& scope,
                                                 CInferContext& ctx);
+  Term WithoutSpecializedScope(const Term& hint, CInferContext& ctx);  // empty when it can't do without
   String PrefixLiteralMember(const Term& scoped_expr, CScope& to_scope, CInferContext& ctx);
   String PrefixBuiltin(const Term& scoped_expr, CScope& to_scope, CInferContext& ctx);
 

@@ -1,6 +1,8 @@
 // Taking the text of a hint apart, and putting bound type variables into it.
 #include "pysource/inference/deducehints/hint_text.hpp"
 
+#include "pysource/inference/deducecore/deducecore.hpp"
+#include "pysource/inference/deducedtraits/deducedtraits.hpp"
 #include "pysource/inference/deduceframe/deduceframe.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
@@ -127,4 +129,23 @@ Term CTypingGenericSupport::SubstituteBoundTypeVars(const Term& scoped_hint_expr
     } else joined.Add(tokens[i++].text);
   }
   return any_replaced ? scoped_hint_expr->ReplaceName(text) : scoped_hint_expr;
+}
+
+// A hint that is carried elsewhere has the name of its scope in front, and the subscripts of that hold the hints before
+// it: after a few operators of numpy these are thousands of characters. So what the scope binds is put into the hint,
+// unless that names something of the scope itself, which may use the variables too.
+Term CTypingGenericSupport::WithoutSpecializedScope(const Term& hint, CInferContext& ctx) {
+  Details scope = hint->scope->IsSpecialized() ? Engine().Details().GetDetails(hint->scope, ctx) : nullptr;
+  if (!scope) return {};
+  TypeVarSubstitutions bindings = scope->GetTypeVarSubstitionDict(hint->loc);
+  if (Term bound = bindings.Get(hint->name)) return bound == hint ? nullptr : bound;
+
+  py::Ref<CScope> generic = hint->scope->Unspecialized();
+  for (const HintToken& token : TokensOf(hint->name)) {
+    if (!token.is_name || bindings.Contains(String(token.text))) continue;
+    if (token.text == "Self") return {};
+    LookupResults found = Engine().LookupName(generic->ExprIn(token.text), ctx, {.non_none_only = true});
+    if (!found.empty() && found[0].name && !found[0].name->scope->IsTopLevelModule()) return {};
+  }
+  return generic->ExprIn(SubstituteBoundTypeVars(hint, bindings, ctx)->name);
 }

@@ -61,6 +61,7 @@ String CTypingGenericSupport::_PrefixSingleExpr(const Term& scoped_expr, CScope&
   if (scoped_expr->scope.native() == &to_scope || IsNameInTyping(text)) return text;
   if (String adjusted = AdjustPlace(scoped_expr, to_scope)) return adjusted;
   if (String builtin = PrefixBuiltin(scoped_expr, to_scope, ctx)) return builtin;
+  if (Term generic = WithoutSpecializedScope(scoped_expr, ctx)) return _PrefixSingleExpr(generic, to_scope, ctx);
   const Location& loc = scoped_expr->loc;
   return PrefixExprWithLocationAndScope(text, loc == to_scope.loc ? Location() : loc, scoped_expr->scope_name);
 }
