@@ -81,7 +81,8 @@ class CDeduceCoreImpl final : public CDeduceCore {
 
   // ---- trailers.cpp
   Result _ResolveGetAttr(const TrailerBase& base, std::string_view part, CInferContext& ctx);
-  // What `def __getattr__(self, name: str) -> Tag` says of a name that is nowhere else. Of a class, its metaclass has it.
+  // What `def __getattr__(self, name: str) -> Tag` says of a name that is nowhere else. That of a metaclass serves its
+  // classes.
   Answers GivenByGetattr(const Answer& owner, const Term& attribute, CInferContext& ctx);
   Result _ResolveGetItem(const TrailerBase& base, std::string_view part, CScope* subscript_scope, CInferContext& ctx);
   Result _ResolveCall(const TrailerBase& base, std::string_view trailer, CInferContext& ctx);
@@ -101,7 +102,7 @@ class CDeduceCoreImpl final : public CDeduceCore {
   Result ResolveNextStarImport(Result answer, const LookupResults& found, const Term& term, CInferContext& ctx);
   Result ResolveNextHolder(const Result& first, const LookupResults& found, const Term& term, CInferContext& ctx);
   Result ResolveVisible(const LookupResults& found, const Term& term, CInferContext& ctx);
-  bool IsMereValue(const Answer& single);  // an instance or a def, which no hint names; no type variable
+  bool IsMereValue(const Answer& single);      // an instance or a def, which no hint names; no type variable
   py::Ref<CScope> ScopeAround(CScope& scope);  // that of the builtins around a module, and nothing around these
   // What the next scope around has under a name that is no mere value there.
   Answers TypesOutside(CScope& scope, const Term& term, CInferContext& ctx);
@@ -206,8 +207,8 @@ class CDeduceCoreImpl final : public CDeduceCore {
   // ---- type_aliases.cpp
   void _ReplaceTypingConstructs(Answers& resolved, const Scopes& expanding_aliases, CInferContext& ctx) override;
   Answers _EnsureTypingReplaced(const Term& term, CResolveResult& result, CInferContext& ctx) override;
-  // Replacing constructs leaves nothing of a Callable[..., X]: all that it tells is that a call gives an X.
-  void AddResultsOfCallables(Answers& results, const Answers& values, CInferContext& ctx, Scopes opened_aliases = {});
+  // The X of each Callable[..., X]. Of these nothing is left once the constructs are replaced: they have no attributes.
+  Answers ResultsOfCallables(const Answers& values, CInferContext& ctx, Scopes opened_aliases = {});
   Answer _ResolveImplicitTypeAlias(const Answer& assigned, CInferContext& ctx);  // Pair = tuple[T, T]; else empty
   py::Ref<CDeducedTraits> _GetDetailsForSubscriptableHintTerm(const Term& term, CInferContext& ctx);
 

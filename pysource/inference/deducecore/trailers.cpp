@@ -39,7 +39,7 @@ std::string AsArguments(std::string_view subscript) {
   return FindNonNestedByte(inside, ':') >= 0 ? "(slice())" : "(" + std::string(inside) + ")";
 }
 
-// As `class Model(metaclass=ModelBase)` names it, or the nearest base that does.
+// As `class Model(metaclass=ModelBase)` names it, or the nearest base that does. Empty for a mere type.
 Term MetaclassOf(CDeduceCoreImpl& engine, const Answer& cls, CInferContext& ctx) {
   constexpr std::string_view kKeyword = "metaclass=";
   auto details = engine.Details().GetClassDetails(cls, ctx);
@@ -77,29 +77,30 @@ Result CDeduceCoreImpl::_ResolveGetAttr(const TrailerBase& base, std::string_vie
 
 Answers CDeduceCoreImpl::GivenByGetattr(const Answer& owner, const Term& attribute, CInferContext& ctx) {
   constexpr std::string_view kGetter = ".__getattr__";
-  const bool of_class = owner->IsClass();
-  if (attribute->name.starts_with(".__") || !(of_class || owner->IsInstance(/*include_literals=*/false))) return {};
-  Term getter = of_class ? MetaclassOf(*this, owner, ctx) : attribute->ReplaceName(String(kGetter));
-  if (of_class && getter) getter = getter->ReplaceName(StrConcat({getter->name, kGetter}));
+  if (attribute->name.starts_with(".__")) return {};
+  Term getter;
+  if (owner->IsInstance(/*include_literals=*/false)) getter = attribute->ReplaceName(String(kGetter));
+  else if (Term metaclass = owner->IsClass() ? MetaclassOf(*this, owner, ctx) : nullptr)
+    getter = metaclass->ReplaceName(StrConcat({metaclass->name, kGetter}));
+  if (!getter) return {};
 
-  Answers getters = getter ? Resolve(getter, ctx) : Answers();
-  bool takes_literal = false;
+  Answers getters = Resolve(getter, ctx);
+  bool takes_few_names = false;  // as with `name: Literal["objects"]`
   getters.RemoveIf([&](const Answer& def) {
     py::Ref<CDefInfo> info = Callables().GetUnpackedDefInfo(def);
     if (!info || !info->return_hint) return true;
-    for (const auto& parameter : info->arg_info_list) takes_literal |= InfoContains(parameter->type_hint, "Literal[");
+    for (const auto& parameter : info->arg_info_list) takes_few_names |= InfoContains(parameter->type_hint, "Literal[");
     return false;
   });
   if (getters.empty() || !LookupName(attribute, ctx, {.non_none_only = true}).empty()) return {};
 
   // The metaclass's method isn't bound, so it is called with the class.
-  Term cls = of_class ? owner->GetDefinedScope()->AsExpr() : attribute;
   SubContext call(ctx);
-  call->SetWholeExpr(cls, false);
-  String receiver = of_class ? StrConcat({RemoveAllScopeIndicies(cls->name), ", "}) : String();
-  String arguments = StrConcat({"(", receiver, "\"", attribute->name.view().substr(1), "\")"});
+  call->SetWholeExpr(owner->IsClass() ? owner->GetDefinedScope()->AsExpr() : attribute, false);
+  String cls = owner->IsClass() ? StrConcat({RemoveAllScopeIndicies(call->fWholeExpr->name), ", "}) : String();
+  String arguments = StrConcat({"(", cls, "\"", attribute->name.view().substr(1), "\")"});
   Answers given;
-  for (const Answer& def : Callables().FindMatchingCallables(getters, arguments, !takes_literal, call))
+  for (const Answer& def : Callables().FindMatchingCallables(getters, arguments, !takes_few_names, call))
     _AddResolvedsForSingleCallable(given, def, arguments, call);
   return given;
 }
@@ -110,8 +111,7 @@ Result CDeduceCoreImpl::_ResolveGetItem(const TrailerBase& base, std::string_vie
   const Answers& subscripted = base.result.For("resolved").resolved;
   std::optional<Answers> specialized = Typing().ResolveTypingGetItem(subscripted, part, subscript_scope, ctx);
   // Nothing subscripts a def: above `def list()`, `Cats = list[Cat]` is of the type outside.
-  if (specialized && specialized->empty() && base.term &&
-      std::ranges::any_of(subscripted, &CSingleResolvedInfo::IsDef))
+  if (specialized && specialized->empty() && base.term && std::ranges::any_of(subscripted, &CSingleResolvedInfo::IsDef))
     if (Answers types = TypesOutside(*base.term->scope, base.term, ctx); !types.empty())
       return _ResolveGetItem({ResolveResult(std::move(types))}, part, subscript_scope, ctx);
   if (specialized) return ResolveResult(std::move(*specialized));
@@ -125,21 +125,19 @@ Result CDeduceCoreImpl::_ResolveGetItem(const TrailerBase& base, std::string_vie
 
 Result CDeduceCoreImpl::_ResolveCall(const TrailerBase& base, std::string_view trailer, CInferContext& ctx) {
   if (trailer.size() < 2 || trailer.front() != '(' || trailer.back() != ')') return NoAnswers();
-  SpecialCased special = SpecialCases().ResolveCall(TypingReplaced(base, ctx), trailer, ctx);
+  Answers found = ResultsOfCallables(base.result->resolved, ctx), callees = TypingReplaced(base, ctx);
+  if (callees.empty()) return ResultUnlessEmpty(std::move(found));
+
+  SpecialCased special = SpecialCases().ResolveCall(callees, trailer, ctx);
   if (special.answer) return ResolveResult(std::move(*special.answer));
 
-  Answers callees, found;
-  AddResultsOfCallables(found, base.result->resolved, ctx);
+  Answers called;  // an object is called as its __call__, which may be declared as a Callable
   for (const Answer& callee : special.remaining) {
-    if (!callee->IsInstance()) {
-      callees.Add(callee);
-      continue;
-    }
-    Answers method = _ResolveGetAttr({ResolveResult({callee})}, ".__call__", ctx)->resolved;
-    AddResultsOfCallables(found, method, ctx);
-    callees.Add(method);
+    if (!callee->IsInstance()) called.Add(callee);
+    else called.Add(_ResolveGetAttr({ResolveResult({callee})}, ".__call__", ctx)->resolved);
   }
-  for (const Answer& callee : Callables().FindMatchingCallables(callees, trailer, true, ctx))
+  found.Add(ResultsOfCallables(called, ctx));
+  for (const Answer& callee : Callables().FindMatchingCallables(called, trailer, true, ctx))
     _AddResolvedsForSingleCallable(found, callee, trailer, ctx);
   Literals()._ReplaceTypedLiteralSingles(found, ctx);
   return ResolveResult(std::move(found));

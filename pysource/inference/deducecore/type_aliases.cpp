@@ -49,6 +49,10 @@ Answers ValuesOfTypeParameter(CDeduceCoreImpl& engine, const Answer& parameter, 
   return values;
 }
 
+Term DefinitionAsHint(const CTypeAliasDetails& alias) {
+  return FullyScopedNameWithScope(alias.fDefinedScope, alias.fDefinition, true);
+}
+
 // None when the answer stays.
 std::optional<Answers> Replacement(CDeduceCoreImpl& engine, const Answer& single, const Scopes& expanding,
                                    CInferContext& ctx) {
@@ -66,8 +70,7 @@ std::optional<Answers> Replacement(CDeduceCoreImpl& engine, const Answer& single
     case Construct::kInstanceOfAlias: {
       py::Ref<CTypeAliasDetails> alias = engine.Details().GetTypeAliasDetails(single->scope, ctx);
       if (!alias) return {};
-      Term definition = FullyScopedNameWithScope(alias->fDefinedScope, alias->fDefinition, true);
-      return ExpandAlias(engine, *single->scope, definition, expanding, ctx);
+      return ExpandAlias(engine, *single->scope, DefinitionAsHint(*alias), expanding, ctx);
     }
     case Construct::kTypeParameter:
       return ValuesOfTypeParameter(engine, single, ctx);
@@ -140,19 +143,19 @@ Answers CDeduceCoreImpl::TypingReplaced(const TrailerBase& base, CInferContext& 
   return _EnsureTypingReplaced(base.term, result, ctx);
 }
 
-void CDeduceCoreImpl::AddResultsOfCallables(Answers& results, const Answers& values, CInferContext& ctx,
-                                            Scopes opened_aliases) {
+Answers CDeduceCoreImpl::ResultsOfCallables(const Answers& values, CInferContext& ctx, Scopes opened_aliases) {
+  Answers results;
   for (const Answer& value : values) {
     if (IsInstanceOfAlias(value)) {
       py::Ref<CTypeAliasDetails> alias = Details().GetTypeAliasDetails(value->scope, ctx);
-      if (!alias || !opened_aliases.Add(value->scope->Unspecialized())) continue;
-      Term definition = FullyScopedNameWithScope(alias->fDefinedScope, alias->fDefinition, true);
-      AddResultsOfCallables(results, Resolve(definition, ctx), ctx, opened_aliases);
+      if (alias && opened_aliases.Add(value->scope->Unspecialized()))
+        results.Add(ResultsOfCallables(Resolve(DefinitionAsHint(*alias), ctx), ctx, opened_aliases));
     } else if (value->IsInstance() && Typing().SpecialFormOf(value) == SpecialForm::kCallable) {
       if (Terms takes_and_gives = value->scope->LeafSubTermList(); !takes_and_gives.empty())
         results.Add(ResolveHint(takes_and_gives.back(), ctx));
     }
   }
+  return results;
 }
 
 Answer CDeduceCoreImpl::_ResolveImplicitTypeAlias(const Answer& assigned, CInferContext& ctx) {
