@@ -117,8 +117,10 @@ def test_recursion_is_tested_before_the_cache_and_the_limits_after_it(engine, ma
     assert not engine.Resolve(unknown, late) and late.fReasonIncomplete == "out-of-time"
     assert not engine.Resolve(known, late)
 
-    full = engine.NewContext(terms_looked_for=[main.ExprIn(f"v{i}") for i in range(16)])
+    looked_for = [main.ExprIn(f"v{i}") for i in range(16)]
+    full = engine.NewContext(terms_looked_for=looked_for)
     assert engine.Resolve(known, full) and not engine.Resolve(unknown, full)
+    assert engine.Resolve(main.ExprIn("Square(1)"), engine.NewContext(terms_looked_for=looked_for[:14]))  # and what it returns
     assert engine.Resolve(unknown, ctx)
 
 

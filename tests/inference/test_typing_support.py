@@ -126,6 +126,18 @@ def test_text_that_moves_to_another_scope_takes_its_place_along(probe):
         assert probe.typing._PrefixSubscripts("['a', 1, Color.RED]", work, ctx, in_literal=True) == "['a',1,(:sColor|0| RED)]"
 
 
+def test_a_type_stays_short_however_many_methods_it_has_gone_through(open_workspace):
+    probe = Probe(open_workspace({"main.py": """\
+class Kind[D]: pass
+class Array[S, D]:
+    def twin(self) -> "Array[S, D]": ...
+    def flat(self) -> "Flat[int]": ...
+type Flat[D] = Array[str, Kind[D]]
+flat: Flat[float]
+"""}))
+    assert all(len(probe.one("flat" + method * 9).scope_name) < 100 for method in (".twin()", ".flat()"))
+
+
 def test_type_variables_are_found_in_hints_and_replaced_there(probe):
     found = {"dict[V, K] | K": ["V", "K"], "Callable[[K], V]": ["K", "V"], "Cat[K][V]": ["K"], "Cat[K, a:V]": ["K"], "Cat": []}
     replaced = {"list[K]": "list[int]", "x.K": None, "Ä[K, (:sÖ|0| K), m.V]": "Ä[int,(:sÖ|0|K),str]", "m.Vs": None, "V": None}
