@@ -157,6 +157,12 @@ def test_strings_of_a_display(open_workspace, text, strings):
     assert constantdata.GetLiteralStringSeqFromParseNode(constantdata.ParseTextToNode(text)) == strings
 
 
+def test_an_item_of_a_tuple_keeps_its_class_where_its_subscripts_are_too_long_for_a_hint(open_workspace):
+    hint = "Box[" + "int | " * 1000 + "str]"
+    workspace = open_workspace({"main.py": f"class Box[T]: pass\ndef f(box: {hint}):\n    pair = box, 1\n    pair\n"})
+    assert workspace.Resolve("main.py", 4, "pair[0]") == [("instance", "main", "Box")]
+
+
 def test_a_subclass_is_asked_for_each_step(open_workspace):
     w = open_workspace({"main.py": "n = 5 - 3\nx = [not n, 'a b'.split()[1]]\nx += [str(n)]\nx[0] = n\nx.append(None)\n"})
     engine, base = w.fManager.fDeduceCore._fNativeEngine, constantdata.CValueFinderImpl

@@ -77,22 +77,23 @@ bool IsTooLong(std::string_view hint) {
   return _CountCharsInUtf8Ptr(reinterpret_cast<const unsigned char*>(hint.data()), hint.size()) > kMaxElementHintLength;
 }
 
-// Takes the specialized classes out when their names alone are too long for a hint. They can be a megabyte together.
-bool RemoveIfTooLong(Answers& resolved) {
+// The names of specialized classes can be a megabyte together. Too long for a hint, they go on without subscripts.
+void ShortenIfTooLong(Answers& resolved) {
   auto is_specialized = [](const Answer& single) {
     return single->kind() == kInstanceKind && single->scope_name().ends_with(']') &&
            single->scope->Parent()->IsTopLevelModule();
   };
   Scopes counted;
   Py_ssize_t length = 0;
-  for (const Answer& single : resolved) {
+  for (const Answer& single : resolved)
     if (is_specialized(single) && counted.Add(single->scope))
       length += PyUnicode_GET_LENGTH(single->scope_name().get());
-    if (length <= kMaxElementHintLength) continue;
-    resolved.RemoveIf(is_specialized);
-    return true;
-  }
-  return false;
+  if (length <= kMaxElementHintLength) return;
+  Answers shortened;
+  for (const Answer& single : resolved)
+    shortened.Add(is_specialized(single) ? CreateSingleResolvedForInstance(single->scope->UnspecializedLeaf())
+                                         : single);
+  resolved = std::move(shortened);
 }
 
 }  // namespace
@@ -120,9 +121,9 @@ std::string CLiteralSupport::HintByEngine(Tokens element, CScope* scope, CInferC
   if (!scope) py::NoneHasNo("ExprIn");
   std::string_view expression(element.front().text.begin(), element.back().text.end());
   Answers resolved = Engine().Resolve(scope->ExprIn(expression), ctx);
-  const bool is_too_long = RemoveIfTooLong(resolved);
+  ShortenIfTooLong(resolved);
   InfoBytes hint = Engine()._TypeHintForResolved(resolved, *scope, ctx);  // the answer rests on what this reads
-  return std::string(is_too_long ? kAny : hint.view());
+  return std::string(hint.view());
 }
 
 String CLiteralSupport::SubscriptsOfDisplay(Tokens display, CScope* scope, CInferContext& ctx) {
