@@ -76,28 +76,34 @@ py::Object CSuggestionMaker::CacheKey(const FactsView& view) const {
 void CSuggestionMaker::SettleNames(const FactsView& view, Postponed& postponed) {
   if (view.Names().empty()) return;
   py::Object key = CacheKey(view);
-  Offer before = key ? FindOffer(Engine(), key, view, postponed.ctx) : Offer();
-  if (before.is_whole) {
-    py::Check(PyDict_Merge(Dict().get(), before.words.get(), false));
-    return;
+  Offer known = key ? FindOffer(Engine(), key, view, postponed.ctx) : Offer();
+  if (known.words) {
+    py::Check(PyDict_Merge(Dict().get(), known.words.get(), false));
+    if (HidesAll(known.rest)) return;
   }
   Waiting& waiting = postponed.waiting.emplace_back(view, postponed.ctx);
   waiting.cache_key = key;
   // Asked again, in the scope's own context: the new offer must rest on all that the old one does.
-  if (before.words) waiting.known = FindOffer(Engine(), key, view, waiting.ctx).words;
+  if (known.words) waiting.known = FindOffer(Engine(), key, view, waiting.ctx);
 
-  for (RecordsByName names = view.Names(); auto [name, records] : names) {
+  for (RecordsByName names = known.words ? known.rest : view.Names(); auto [name, records] : names) {
     if (!records || !MayOffer(view, name)) continue;
-    bool is_first = !Dict().Contains(name);
-    if (!is_first && !key) continue;  // an offer that is remembered must serve any request
-    if (py::TupleOf<String> words = waiting.known.Get(name)) {
-      if (is_first) Dict().Set(name, words);
-    } else if (std::optional<OfferedName> offered = Examine(view, name, records, waiting.ctx)) {
-      if (is_first) Enter(view, *offered, {});
+    std::optional<OfferedName> offered;
+    bool is_hidden = Dict().Contains(name);  // what it is may take long to find out, and nobody wants to know
+    if (!is_hidden) offered = Examine(view, name, records, waiting.ctx);
+    if (offered) {
+      Enter(view, *offered, {});
       waiting.names.push_back(std::move(*offered));
-      waiting.is_first.push_back(is_first);
+    } else if (is_hidden || waiting.ctx->abandoned) {
+      waiting.rest.Set(name, records);
     }
   }
+}
+
+bool CSuggestionMaker::HidesAll(const RecordsByName& names) const {
+  for (auto [name, records] : names)
+    if (!Dict().Contains(name)) return false;
+  return true;
 }
 
 bool CSuggestionMaker::MayOffer(const FactsView& view, const String& name) const {

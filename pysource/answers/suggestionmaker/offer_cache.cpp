@@ -27,7 +27,7 @@ py::Ref<CContextAwareCache> OffersOf(CDeduceCore& engine) {
   return py::Ref<CContextAwareCache>(gOffers.value);
 }
 
-// An entry is (words, is_whole, Source).
+// An entry is (words, rest, Source).
 py::Object Source(const FactsView& view) { return py::MakeTuple(view.Names(), view.facts->import_all_set); }
 
 }  // namespace
@@ -44,7 +44,7 @@ py::Object OfferKey(const FactsView& view, std::initializer_list<bool> options) 
 Offer FindOffer(CDeduceCore& engine, const py::Object& key, const FactsView& view, CInferContext& ctx) {
   py::Object found = engine.destroyed() ? nullptr : OffersOf(engine)->FindCachedResult(key, &ctx);
   if (!found || !py::Equal(PyTuple_GET_ITEM(found.get(), 2), Source(view).get())) return {};
-  return {py::As<Completions>(PyTuple_GET_ITEM(found.get(), 0)), py::As<bool>(PyTuple_GET_ITEM(found.get(), 1))};
+  return {py::As<Completions>(PyTuple_GET_ITEM(found.get(), 0)), py::As<RecordsByName>(PyTuple_GET_ITEM(found.get(), 1))};
 }
 
 void StoreOffer(CDeduceCore& engine, const py::Object& key, const FactsView& view, const Offer& offer,
@@ -57,6 +57,6 @@ void StoreOffer(CDeduceCore& engine, const py::Object& key, const FactsView& vie
   in_time->UpdateResolvedImports(sub_ctx.ResolvedImports());
   if (const Reason& reason = sub_ctx.fReasonIncomplete; reason && reason != CInferContext::kOutOfTime)
     in_time->MarkAsIncomplete(reason);
-  py::Object entry = py::MakeTuple(offer.words, py::ToPython(offer.is_whole), Source(view));
+  py::Object entry = py::MakeTuple(offer.words, offer.rest, Source(view));
   OffersOf(engine)->StoreCachedResult(key, entry, in_time);
 }

@@ -46,8 +46,8 @@ struct OfferedName {
 
 // What a scope offers, as far as the words have been found.
 struct Offer {
-  Completions words;  // absent when nothing is known
-  bool is_whole = false;
+  Completions words;   // absent when nothing is known
+  RecordsByName rest;  // names that another scope has always hidden so far, or for whose words there was no time
 };
 
 // One for each request. Its owner calls destroy().
@@ -128,9 +128,9 @@ class CSuggestionMaker : public CompletionsTarget {
     FactsView view;
     FactsContext ctx;
     std::vector<OfferedName> names;
-    std::vector<bool> is_first;  // no earlier scope offers the name
-    py::Object cache_key;        // empty when the offer isn't to be remembered
-    Completions known;           // the names that an earlier request got through
+    py::Object cache_key;  // empty when the offer isn't to be remembered
+    Offer known;           // what earlier requests have found
+    RecordsByName rest = RecordsByName::New();
   };
   // What is put off until all names of a request are settled, those of its special cases too.
   struct Postponed {
@@ -154,6 +154,7 @@ class CSuggestionMaker : public CompletionsTarget {
   // names.cpp
   void ForEachView(CBlockFactsIter& scopes, CInferContext& ctx, absl::FunctionRef<void(const FactsView&)> visit) const;
   void SettleNames(const FactsView& view, Postponed& postponed);
+  bool HidesAll(const RecordsByName& names) const;  // the names offered so far do
   py::Ref<CScope> ScopeThatSeesPrivateNames(CInferContext& ctx) const;
   bool MayOffer(const FactsView& view, const String& name) const;
   py::Object CacheKey(const FactsView& view) const;

@@ -44,19 +44,17 @@ bool WasInVain(const CInferContext& ctx, double start) {
 }  // namespace
 
 void CSuggestionMaker::FindWords(Waiting& waiting) {
-  Offer offer = {waiting.cache_key ? waiting.known.Copy() : nullptr};
-  for (size_t i = 0; i < waiting.names.size(); ++i) {
-    const OfferedName& offered = waiting.names[i];
+  Offer offer = {waiting.known.words.Copy(), waiting.rest};
+  for (const OfferedName& offered : waiting.names) {
     double start = GetNowTime();
     Meaning meaning = MeaningOf(waiting.view, offered, waiting.ctx);
-    if (waiting.is_first[i]) Enter(waiting.view, offered, meaning);
-    if (offer.words && (!waiting.ctx->abandoned || WasInVain(waiting.ctx, start)))
-      offer.words.Set(offered.name, meaning.words.Tuple());
+    Enter(waiting.view, offered, meaning);
+    if (!waiting.ctx->abandoned || WasInVain(waiting.ctx, start)) offer.words.Set(offered.name, meaning.words.Tuple());
+    else offer.rest.Set(offered.name, offered.records);
   }
-  if (!offer.words || waiting.ctx->NeedsScans()) return;  // whatever reason a context gives, a scan may be missing too
-  offer.is_whole = !waiting.ctx->abandoned;
-  if (offer.is_whole || offer.words.size() > waiting.known.size())
-    StoreOffer(Engine(), waiting.cache_key, waiting.view, offer, waiting.ctx);
+  if (waiting.ctx->NeedsScans()) return;  // whatever reason a context gives, a scan may be missing too
+  bool is_news = !waiting.known.words || offer.rest.size() < waiting.known.rest.size();
+  if (waiting.cache_key && is_news) StoreOffer(Engine(), waiting.cache_key, waiting.view, offer, waiting.ctx);
 }
 
 CSuggestionMaker::Meaning CSuggestionMaker::MeaningOf(const FactsView& view, const OfferedName& offered,
