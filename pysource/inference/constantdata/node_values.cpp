@@ -32,20 +32,6 @@ py::Object ValueOfFactor(CFactorExpr& factor) {
   return UnlessItFailed(TextIs(op, "-") ? PyNumber_Negative(number.get()) : PyNumber_Invert(number.get()));
 }
 
-// What stands alone between the brackets. The accessors of elements look through it when it is a display itself.
-CNode* LoneExpression(CAtom& atom) {
-  CNode* inside = atom.Length() == 3 ? atom.fChildren[1].native() : nullptr;
-  return Is<CTestListStarExpr>(inside) || Is<CListmakerNode>(inside) ? nullptr : inside;
-}
-
-NodeList ElementsOf(CAtom& atom) {
-  if (CNode* lone = LoneExpression(atom)) return {py::Ref<CNode>(lone)};
-  Elements elements = Elements::Of(&atom);
-  NodeList nodes;
-  for (Py_ssize_t i = 0, count = elements.Count(); i < count; ++i) nodes.push_back(elements[i]);
-  return nodes;
-}
-
 py::Object DictOfKeysAndValues(PyObject* alternating) {
   py::Object dict = py::MakeDict();
   for (Py_ssize_t i = 0; i < PyList_GET_SIZE(alternating); i += 2)
@@ -90,7 +76,7 @@ Values CValueFinderImpl::_FromAtomNode(CAtom& node, CScope* scope, CInferContext
   if (TextIs(bracket, "{")) return Values::Of(FromBraces(node, scope, ctx));
   bool is_list = TextIs(bracket, "[");
   if (CNode* grouped = LoneExpression(node); grouped && !is_list) return _FromNode(*grouped, scope, ctx);
-  py::Object list = ListOfElements(ElementsOf(node), scope, ctx);
+  py::Object list = ListOfElements(ElementsOf(&node), scope, ctx);
   return Values::Of(!list || is_list ? list : py::Object::Take(PyList_AsTuple(list.get())));
 }
 

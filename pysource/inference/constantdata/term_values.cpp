@@ -32,6 +32,15 @@ const CKindFilter& KindsThatSetValues() {
   return filter;
 }
 
+// `i = 0 if c else 1` has a record for each: i isn't simply the last of them.
+bool AreChoices(const CSingleResolvedInfo* before, const CSingleResolvedInfo& record) {
+  auto sets_value = [](const CSingleResolvedInfo& single) {
+    return single.kind() == kTypedLiteralKind || single.kind() == kPlainEquivKind ||
+           single.kind() == kExpressionEquivKind;
+  };
+  return before && before->logical_i == record.logical_i && sets_value(*before) && sets_value(record);
+}
+
 }  // namespace
 
 Values Values::With(PyObject* value) const {
@@ -118,9 +127,11 @@ Values CValueFinderImpl::FromRecords(const Term& term, CInferContext& ctx) {
   }
   if (Values cls = _TryGetBuiltin(term, singles, ctx); !cls.empty()) return cls;
   if (_fLiteralsOnly && singles.front()->kind() != kTypedLiteralKind) return {};
+  const CSingleResolvedInfo* before = nullptr;
   for (const Answer& single : singles) {
     if (ctx.OutOfTime()) return {};
-    _fAlreadyFound.Set(term, AfterRecord(term, single, ctx));
+    _fAlreadyFound.Set(term, AreChoices(before, *single) ? Values() : AfterRecord(term, single, ctx));
+    before = &*single;
   }
   return RunningValues(term);
 }

@@ -45,6 +45,21 @@ Py_ssize_t Elements::Count() const {
   return list ? list->GetSubExprCount() : listmaker ? listmaker->GetSubExprCount() : !!single;
 }
 
+CNode* LoneExpression(CAtom& atom) {
+  CNode* inside = atom.Length() == 3 ? atom.fChildren[1].native() : nullptr;
+  return Is<CTestListStarExpr>(inside) || Is<CListmakerNode>(inside) ? nullptr : inside;
+}
+
+NodeList ElementsOf(CNode* display) {
+  auto* atom = As<CAtom>(display);
+  if (atom && !TextIs(atom->GetInitialBracket(), "(") && !TextIs(atom->GetInitialBracket(), "[")) return {};
+  if (CNode* lone = atom ? LoneExpression(*atom) : nullptr) return {py::Ref<CNode>(lone)};
+  Elements elements = Elements::Of(display);
+  NodeList nodes;
+  for (Py_ssize_t i = 0, count = elements.Count(); i < count; ++i) nodes.push_back(elements[i]);
+  return nodes;
+}
+
 py::Ref<CExpression> Elements::operator[](Py_ssize_t i) const {
   if (list) return list->GetSubExpr(i);
   if (listmaker) return listmaker->GetSubExpr(i);
@@ -93,6 +108,32 @@ PyObject* py::Convert<std::optional<NodePairList>>::To(const std::optional<NodeP
 }
 
 // ---- operators
+
+static void AddChoices(NodeList& choices, CNode* value) {
+  auto add = [&](const py::Ref<CNode>& part) {
+    py::Recursion deeper;
+    size_t count = choices.size();
+    AddChoices(choices, part.native());
+    if (choices.size() == count) choices.push_back(part);
+  };
+  value = DropSimpleParens(value);
+  if (Is<CIfElseExpression>(value)) {
+    add(value->At(0));
+    add(value->At(4));
+  }
+  auto* chain = As<COperatorExpression>(value);
+  py::Own<py::Str> op = chain ? chain->GetOperatorStr(0) : py::Own<py::Str>();
+  Py_ssize_t count = chain ? chain->GetTermCount() : 0;
+  if (TextIs(op, "or"))
+    for (Py_ssize_t i = 0; i < count; ++i) add(chain->GetTerm(i));
+  if (TextIs(op, "and")) add(chain->GetTerm(count - 1));  // the others only where they are None or empty
+}
+
+NodeList ChoicesOf(CNode* value) {
+  NodeList choices;
+  AddChoices(choices, value);
+  return choices;
+}
 
 // The place of element i in a chain or list, whose odd places hold the signs between. Too large an i stays too large.
 static Py_ssize_t PlaceOf(Py_ssize_t i) { return 2 * std::clamp(i, PY_SSIZE_T_MIN / 4, PY_SSIZE_T_MAX / 4); }

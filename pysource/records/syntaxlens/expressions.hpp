@@ -35,6 +35,11 @@ struct Elements {
   py::Ref<CExpression> operator[](Py_ssize_t i) const;
 };
 
+// What stands alone in brackets. Elements looks through it when it is a display itself.
+CNode* LoneExpression(CAtom& atom);
+// The elements of a tuple or list as they are written, also the lone one of [(a, b)].
+NodeList ElementsOf(CNode* display);
+
 // Something in brackets, or two and more string literals in a row.
 class CAtom final : public NodeClass<CExpression, NodeKind::kAtom> {
  public:
@@ -104,6 +109,9 @@ class CTrailer final : public NodeClass<CNode, NodeKind::kTrailer> {
 };
 
 class CIfElseExpression : public NodeClass<CExpression, NodeKind::kIfElseExpression> {};
+// What can come of `a if c else b`, `a or b` and `a and b`; none of other expressions.
+NodeList ChoicesOf(CNode* value);
+
 class CStarExpression : public NodeClass<CExpression, NodeKind::kStarExpression> {
  public:
   virtual py::Ref<CExpression> GetStarredExpression();

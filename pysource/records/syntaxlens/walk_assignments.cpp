@@ -6,6 +6,8 @@
 #include "pysource/records/syntaxlens/drafts.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 
+static constexpr size_t kMaxLoopItems = 8;  // of a long table the first rows tell enough
+
 // ---- statements
 
 void CNodeWalker::_VisitExprStmt(CExprStmt& node) {
@@ -48,11 +50,19 @@ void CNodeWalker::_VisitAugAssign(CExprStmt& node) {
   _VisitChildren(node);
 }
 
+static bool SaysLittle(const py::Ref<CNode>& item) {
+  return Is<CStarExpression>(item.native()) || Is<CNumberLiteral>(item.native());
+}
+
 void CNodeWalker::_VisitForStmt(CForStmt& node) {
   py::Ref<CNode> target = node.GetTarget(), iterable = node.GetInExpression();
   _VisitStoreContextNode(target.native());
   _VisitNode(iterable.native());
   _ProcessTargets(target.native(), iterable.native(), kIterationSubscript);
+  NodeList items = ElementsOf(DropSimpleParens(iterable.native()));
+  if (std::ranges::any_of(items, SaysLittle)) items.clear();
+  for (size_t i = 0; i < std::min(items.size(), kMaxLoopItems); ++i)
+    _ProcessTargets(target.native(), items[i].native());
   _VisitNode(node.GetBody().native());
   if (py::Ref<CNode> else_body = node.GetElseBody()) _VisitNode(else_body.native());
 }
@@ -98,6 +108,14 @@ static void AppendIndex(std::string& trailer, Py_ssize_t i) {
 void CNodeWalker::_ProcessTargets(CNode* lhs, CNode* rhs, BytesArgument extra_trailer) {
   std::string trailer(extra_trailer);
   ProcessTargets(lhs, rhs, trailer);
+  for (const py::Ref<CNode>& choice : ChoicesOf(rhs))
+    if (!HaveSameText(lhs, choice.native())) ProcessTargets(lhs, choice.native(), trailer);
+}
+
+// `name = name or "x"` doesn't say that name is itself.
+bool CNodeWalker::HaveSameText(CNode* target, CNode* value) {
+  Draft left, right;
+  return Write(*left, target) && Write(*right, value) && *left == *right;
 }
 
 // Targets are paired with the elements of a tuple or list where it is written out, else with an index into the value.

@@ -109,8 +109,8 @@ void CNodeWalker::AppendDiscardedCall(CNode* atom, const NodeSpan& trailers, Cha
 void CNodeWalker::_VisitReturn(const py::Ref<CNode>& value) {
   if (!value) return;
   _VisitNode(value.native());
-  Draft info;
-  if (WriteInfo(*info, value.native())) AddRecord("return", *info);
+  AddValue("return", value.native());
+  for (const py::Ref<CNode>& choice : ChoicesOf(value.native())) AddValue("return", choice.native());
 }
 
 void CNodeWalker::_VisitYield(const py::Ref<CNode>& value, bool is_yield_from) {
@@ -120,4 +120,11 @@ void CNodeWalker::_VisitYield(const py::Ref<CNode>& value, bool is_yield_from) {
   if (is_yield_from) *info += "from ";
   WriteInfo(*info, value.native());
   AddRecord("yield", *info);
+  if (is_yield_from) return;
+  for (const py::Ref<CNode>& choice : ChoicesOf(value.native())) AddValue("yield", choice.native());
+}
+
+void CNodeWalker::AddValue(std::string_view name, CNode* value) {
+  Draft info;
+  if (WriteInfo(*info, value)) AddRecord(name, *info);
 }

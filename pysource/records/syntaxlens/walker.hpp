@@ -190,6 +190,8 @@ class CNodeWalker final : public LineWalker {
   void VisitCall(CExpression* atom, BytesArgument trailers, bool has_trailers, CNode* arglist);
   void AppendDiscardedCall(CNode* atom, const NodeSpan& trailers, ChainText& text);
   void ProcessTargets(CNode* lhs, CNode* rhs, std::string& extra_trailer);
+  bool HaveSameText(CNode* target, CNode* value);
+  void AddValue(std::string_view name, CNode* value);
   void AddRecord(Utf8Part name, Utf8Part info) { AddTo(&CStmtSpan::fTypeEquivs, name.text, info.text); }
   // Of one class, or of each in parentheses; or of exception groups that hold these.
   void AddInstanceRecords(Utf8Part name, CNode* type, bool in_group = false);
