@@ -71,6 +71,17 @@ def shown(pairs):
     ("a.b **= c", "a.b :W** c | a :g | a.b :g | c :g"),
     ("for a, b in c: d = a", "a :n | a c[][0] | b :n | b c[][1] | d :n | d a | c :g | a :g"),
     ("with a() as (b, c), d: pass", "b :n | b a().__enter__()[0] | c :n | c a().__enter__()[1] | a :g | d :g"),
+    ("for a, b in [(c, 1)], d: pass",
+     "a :n | b :n | a :n | a c | b :n | b :tint|0|: 1 | a :n | a d[0] | b :n | b d[1] | c :g | d :g"),
+    ("for a in [(b, c)]: pass", "a :n | a :n | a :ttuple|0|: (b,c) | b :g | c :g"),
+    ("for a in b, 1: pass", "a :n | b :g"),
+    ("for a in {b}: pass", "a :n | a :n | a b | b :g"),
+    ("for a in [b for b in c]: pass", "b :h6 | a :n | b :g | c :g"),
+    ("for a in 'b': pass", "a :n | a :n | a :tstr|0|: 'b'"),
+    ("for a in b'c': pass", "a :n"),
+    ("a = b if c else (a or d and e)", "a :n | a :n | a b | a :n | a e | b :g | c :g | a :g | d :g | e :g"),
+    ("a.b = a.b or c", "a.b :n | a :N.b a.b or c | a.b :Oa.b or c | a.b :n | a :N.b c | a.b c | a :g | a.b :g | c :g"),
+    ("async for a in b: pass", "a :n | a b.__aiter__().__anext__() | b :g"),
     ("async with (a as b, c() as d): pass", "b :n | b a.__aenter__() | d :n | d c().__aenter__() | a :g | c :g"),
     ("x = [a for a, b.c in y if (z := a)]",
      "x :n | x :tlist|0|: [a for a,b.c in y if(z:= a)] | a :h5 | b.c :h9 | z :n | z a | a :g | b :g | y :g"),
@@ -83,6 +94,7 @@ def shown(pairs):
     ("if isinstance(a.b, (C, d.E, f())):", "a.b C: | a.b d.E: | isinstance :C(a.b,(C,d.E,f())) | "
                                            "isinstance :g | a :g | a.b :g | C :g | d :g | d.E :g | f :g"),
     ("return a, b", "return :ttuple|0|: (a,b) | a :g | b :g"),
+    ("return a if b else c", "return a | return c | a :g | b :g | c :g"),
     ("x = yield from a.b", "x :n | yield from a.b | a :g | a.b :g"),
     ("yield lambda: 0", "yield "),
     # match statements, type aliases
@@ -161,6 +173,7 @@ def test_refused_lines_keep_earlier_records_and_no_uses(message, offset, records
     "a = " * 9000 + "b" * 100_000,  # each target repeats the value
     "a, " * 100_000 + "= " + "b" * 100_000,
     "a, " * 10_000 + "= " + "b + " * 10_000 + "b",
+    "a, " * 10_000 + "= " + "b or " * 10_000 + "b",
     "a" + "." + ".".join(["b" * 100] * 20_000),  # each attribute repeats those before it
     "a" + ".b" * 50_000 + "(x)" * 50_000,
     "(" * 50_000 + "a" + ",)" * 50_000 + " = x",

@@ -82,8 +82,7 @@ Values CValueFinderImpl::_FromAtomNode(CAtom& node, CScope* scope, CInferContext
 
 py::Object CValueFinderImpl::FromBraces(CAtom& node, CScope* scope, CInferContext& ctx) {
   if (node.IsSetLiteral()) {
-    std::optional<NodeList> members = node.GetSetLiteralMemberList();
-    py::Object list = members ? ListOfElements(*members, scope, ctx) : nullptr;
+    py::Object list = ListOfElements(ElementsOf(&node), scope, ctx);
     return list ? UnlessItFailed(PySet_New(list.get())) : nullptr;
   }
   std::optional<NodePairList> pairs = node.GetDictLiteralPairList();

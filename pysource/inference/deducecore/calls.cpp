@@ -150,9 +150,11 @@ void CDeduceCoreImpl::_AddResolvedsForSingleCallable(Answers& resolved, const An
       else resolved.Add(returned);
     };
     // The def line keeps the def's subscripts: only so do Self and what the call has bound reach the hint.
-    if (def->return_hint)
-      return add_unless_wrapped(call.OfGivenClass(
-          *body, ResolveHint(FullyScopedNameWithScope(body->GetDefLineScope(), def->return_hint, true), ctx)));
+    if (def->return_hint) {
+      Answers described = ResolveHint(FullyScopedNameWithScope(body->GetDefLineScope(), def->return_hint, true), ctx);
+      if (LeafOfScopeName(body->name).starts_with("__anext__|")) return resolved.Add(Awaited(described, ctx));
+      return add_unless_wrapped(call.OfGivenClass(*body, std::move(described)));
+    }
     if (Answers yielded = Resolve(body->ExprIn(String::Constant<"yield">()), ctx); !yielded.empty())
       return add_unless_wrapped({InferredHint(callee, "Iterator", _TypeHintForResolved(yielded, *body, ctx))});
   }
@@ -160,6 +162,19 @@ void CDeduceCoreImpl::_AddResolvedsForSingleCallable(Answers& resolved, const An
   if (auto made = Typing().GetResolvedForTypingPrimitiveCall(callee, trailer, ctx.ScopeOfWholeExpr(), ctx))
     return resolved.Add(*made);
   resolved.Add(Resolve(body->ExprIn(String::Constant<"return">()), ctx));  // a class has its instance there
+}
+
+// `async for` awaits its items. An async def is known by what it returns, but others say Awaitable[X] or
+// Coroutine[Any, Any, X].
+Answers CDeduceCoreImpl::Awaited(const Answers& values, CInferContext& ctx) {
+  Answers awaited;
+  for (const Answer& value : values) {
+    const ScopeNamePieces cls = CutSuffixes(value->ClassName());
+    const TextPieces types = SplitSubscripts(cls.subscripts);
+    if (types.empty() || (cls.plain != "Awaitable" && cls.plain != "Coroutine")) awaited.Add(value);
+    else awaited.Add(ResolveHint(value->scope->ExprIn(types.back()), ctx));
+  }
+  return awaited;
 }
 
 // ---- @contextmanager and @asynccontextmanager

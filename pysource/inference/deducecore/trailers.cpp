@@ -72,6 +72,9 @@ Result CDeduceCoreImpl::_ResolveGetAttr(const TrailerBase& base, std::string_vie
     Answers values = Resolve(term, ctx);
     found.Add(values.empty() ? GivenByGetattr(owner, term, ctx) : values);
   }
+  // A def that yields is known as an Iterator, async or not.
+  if (found.empty() && part == ".__aiter__") return _ResolveGetAttr(base, ".__iter__", ctx);
+  if (found.empty() && part == ".__anext__") return _ResolveGetAttr(base, ".__next__", ctx);
   return ResolveResult(std::move(found));
 }
 

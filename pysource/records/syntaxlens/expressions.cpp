@@ -45,25 +45,27 @@ Py_ssize_t Elements::Count() const {
   return list ? list->GetSubExprCount() : listmaker ? listmaker->GetSubExprCount() : !!single;
 }
 
+py::Ref<CExpression> Elements::operator[](Py_ssize_t i) const {
+  if (list) return list->GetSubExpr(i);
+  if (listmaker) return listmaker->GetSubExpr(i);
+  return py::Ref<CExpression>(i == 0 ? single : nullptr);
+}
+
 CNode* LoneExpression(CAtom& atom) {
   CNode* inside = atom.Length() == 3 ? atom.fChildren[1].native() : nullptr;
   return Is<CTestListStarExpr>(inside) || Is<CListmakerNode>(inside) ? nullptr : inside;
 }
 
 NodeList ElementsOf(CNode* display) {
-  auto* atom = As<CAtom>(display);
-  if (atom && !TextIs(atom->GetInitialBracket(), "(") && !TextIs(atom->GetInitialBracket(), "[")) return {};
-  if (CNode* lone = atom ? LoneExpression(*atom) : nullptr) return {py::Ref<CNode>(lone)};
+  if (auto* atom = As<CAtom>(display)) {
+    py::Own<py::Str> bracket = atom->GetInitialBracket();
+    if (TextIs(bracket, "{")) return atom->GetSetLiteralMemberList().value_or(NodeList());
+    if (CNode* lone = bracket ? LoneExpression(*atom) : nullptr) return {py::Ref<CNode>(lone)};
+  }
   Elements elements = Elements::Of(display);
   NodeList nodes;
   for (Py_ssize_t i = 0, count = elements.Count(); i < count; ++i) nodes.push_back(elements[i]);
   return nodes;
-}
-
-py::Ref<CExpression> Elements::operator[](Py_ssize_t i) const {
-  if (list) return list->GetSubExpr(i);
-  if (listmaker) return listmaker->GetSubExpr(i);
-  return py::Ref<CExpression>(i == 0 ? single : nullptr);
 }
 
 Py_ssize_t CAtom::GetSubExprCount() { return Elements::Of(this).Count(); }

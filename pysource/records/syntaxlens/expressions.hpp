@@ -37,7 +37,7 @@ struct Elements {
 
 // What stands alone in brackets. Elements looks through it when it is a display itself.
 CNode* LoneExpression(CAtom& atom);
-// The elements of a tuple or list as they are written, also the lone one of [(a, b)].
+// The elements of a tuple, list or set as they are written, also the lone one of [(a, b)]; none of other nodes.
 NodeList ElementsOf(CNode* display);
 
 // Something in brackets, or two and more string literals in a row.

@@ -6,8 +6,6 @@
 #include "pysource/records/syntaxlens/drafts.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 
-static constexpr size_t kMaxLoopItems = 8;  // of a long table the first rows tell enough
-
 // ---- statements
 
 void CNodeWalker::_VisitExprStmt(CExprStmt& node) {
@@ -50,19 +48,27 @@ void CNodeWalker::_VisitAugAssign(CExprStmt& node) {
   _VisitChildren(node);
 }
 
-static bool SaysLittle(const py::Ref<CNode>& item) {
-  return Is<CStarExpression>(item.native()) || Is<CNumberLiteral>(item.native());
+// What a loop sets its target to, one after the other, where its head has it written out; nothing if a number or a
+// starred item is among it.
+static NodeList ItemsInHead(CNode* iterable) {
+  constexpr size_t kMaxItems = 8;  // of a long table the first rows tell enough
+  iterable = DropSimpleParens(iterable);
+  auto* text = As<CStringLiteral>(iterable);
+  if (text && !TextIs(text->GetNonRawPrefixChar(), "b")) return {py::Ref<CNode>(text)};  // it consists of texts
+  NodeList items = ElementsOf(iterable);
+  auto says_little = [](auto& item) { return Is<CStarExpression>(item.native()) || Is<CNumberLiteral>(item.native()); };
+  if (std::ranges::any_of(items, says_little)) return {};
+  items.resize(std::min(items.size(), kMaxItems));
+  return items;
 }
 
 void CNodeWalker::_VisitForStmt(CForStmt& node) {
   py::Ref<CNode> target = node.GetTarget(), iterable = node.GetInExpression();
   _VisitStoreContextNode(target.native());
   _VisitNode(iterable.native());
-  _ProcessTargets(target.native(), iterable.native(), kIterationSubscript);
-  NodeList items = ElementsOf(DropSimpleParens(iterable.native()));
-  if (std::ranges::any_of(items, SaysLittle)) items.clear();
-  for (size_t i = 0; i < std::min(items.size(), kMaxLoopItems); ++i)
-    _ProcessTargets(target.native(), items[i].native());
+  _ProcessTargets(target.native(), iterable.native(),
+                  is_async_ ? ".__aiter__().__anext__()" : BytesArgument(kIterationSubscript));
+  for (const py::Ref<CNode>& item : ItemsInHead(iterable.native())) _ProcessTargets(target.native(), item.native());
   _VisitNode(node.GetBody().native());
   if (py::Ref<CNode> else_body = node.GetElseBody()) _VisitNode(else_body.native());
 }
