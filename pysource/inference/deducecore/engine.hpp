@@ -84,6 +84,8 @@ class CDeduceCoreImpl final : public CDeduceCore {
   // What `def __getattr__(self, name: str) -> Tag` says of a name that is nowhere else. That of a metaclass serves its
   // classes.
   Answers GivenByGetattr(const Answer& owner, const Term& attribute, CInferContext& ctx);
+  // Of super(): its methods are those of a base, but their object is still the one in whose method it stands.
+  Answers BoundToReceiver(const Answers& methods, const py::Ref<CScope>& scope, CInferContext& ctx);
   Result _ResolveGetItem(const TrailerBase& base, std::string_view part, CScope* subscript_scope, CInferContext& ctx);
   Result _ResolveCall(const TrailerBase& base, std::string_view trailer, CInferContext& ctx);
   Result _ResolveIterItem(const TrailerBase& base, CInferContext& ctx);
@@ -114,6 +116,8 @@ class CDeduceCoreImpl final : public CDeduceCore {
                                     CScope* before_scope = nullptr);
   void _AddResolvedsForExpressionEquiv(Answers& resolved, const Answer& single, CInferContext& ctx);
   void _AddResolvedsForInstanceName(Answers& resolved, const Term& instance_name, CInferContext& ctx);
+  // What a method was taken from: an instance or, for a class method, a class.
+  Answers ReceiverOf(const py::Ref<CScope>& method, CInferContext& ctx);
   bool IsNameBuiltin(const Term& term, CInferContext& ctx) override;
 
   // ---- properties.cpp

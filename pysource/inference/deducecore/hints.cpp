@@ -81,14 +81,11 @@ class HintReading {
   }
 
   void AddSelf(const py::Ref<CScope>& scope) {
-    Details details = engine_.Details().GetDetails(scope, ctx_);
     // Of an attribute's hint WithSelfBound leaves only a Self of another name: then it is the class that declares it.
-    if (DetailsAs<CClassDetails>(details)) return void(values_.Add(CreateSingleResolvedForInstance(scope)));
-    auto def = DetailsAs<CDetailsWithSelfVar>(details);
-    Term receiver = def ? def->GetSelfTypeVarValue() : Term();
-    if (!receiver) return;
+    if (DetailsAs<CClassDetails>(engine_.Details().GetDetails(scope, ctx_)))
+      return void(values_.Add(CreateSingleResolvedForInstance(scope)));
     // A class method receives the class, but its Self is an instance all the same.
-    for (const Answer& value : engine_.ResolveHint(receiver, ctx_))
+    for (const Answer& value : engine_.ReceiverOf(scope, ctx_))
       values_.Add(value->IsClass() ? InstanceOf(value) : value);
   }
 

@@ -2,6 +2,7 @@
 #include "pysource/inference/constantdata/constantdata.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/inference/deducecursors/single_resolved_iter.hpp"
+#include "pysource/inference/deducedtraits/deducedtraits.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
 #include "pysource/inference/deducehints/hint_text.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
@@ -52,6 +53,7 @@ class Definitions {
         return found_.Add(engine_.Resolve(single->scope->ExprIn(single->ibytes), ctx_));
       case kPlainEquivKind:
         if (single->scope.native() == &scope_ && name_ == single->Text()) return AddOuterNamesake();
+        if (IsClassParameter(*single) && AddReceiver(*single)) return;
         equal_ = engine_._AddResolvedsForPlainEquiv(found_, single, as_attrib_, ctx_, &scope_);
         break;
       case kExpressionEquivKind:
@@ -86,7 +88,21 @@ class Definitions {
     if (FindLastScopeNameSep(parameter.scope_name()) < 0) return;
     ScopeName cls = ParentScopeName(parameter.scope_name());
     py::Assert(!IsInstanceScope(cls));
-    found_.Add(CreateSingleResolvedForInstance(parameter.loc(), cls));
+    if (!AddReceiver(parameter)) found_.Add(CreateSingleResolvedForInstance(parameter.loc(), cls));
+  }
+
+  // A method that was reached through a subclass has that as a subscript.
+  bool AddReceiver(const CSingleResolvedInfo& parameter) {
+    if (!parameter.scope->IsLeafSpecialized()) return false;
+    Answers receiver = engine_.ReceiverOf(parameter.scope, ctx_);
+    found_.Add(receiver);
+    return !receiver.empty();
+  }
+
+  // `cls`, which equals "Base|0|": only the scanner writes that.
+  static bool IsClassParameter(const CSingleResolvedInfo& single) {
+    return single.Text().ends_with('|') && single.scope->IsLeafSpecialized() &&
+           single.Text() == ParentScopeName(single.scope->Unspecialized()->name);
   }
 
   // `str = str` in a module, `form = form` in a class, `len=len` as a default: the name isn't bound here yet.
@@ -347,6 +363,12 @@ void CDeduceCoreImpl::_AddResolvedsForInstanceName(Answers& resolved, const Term
       resolved.Add(placed->ReplaceInfoBytes(InfoBytes(Utf8Concat({cls->Prefix(), placed->ibytes}))));
     }
   }
+}
+
+Answers CDeduceCoreImpl::ReceiverOf(const py::Ref<CScope>& method, CInferContext& ctx) {
+  auto details = DetailsAs<CDetailsWithSelfVar>(Details().GetDetails(method, ctx));
+  Term receiver = details ? details->GetSelfTypeVarValue() : nullptr;
+  return receiver ? ResolveHint(receiver, ctx) : Answers();
 }
 
 bool CDeduceCoreImpl::IsNameBuiltin(const Term& term, CInferContext& ctx) {

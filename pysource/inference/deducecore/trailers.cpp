@@ -72,6 +72,7 @@ Result CDeduceCoreImpl::_ResolveGetAttr(const TrailerBase& base, std::string_vie
     Answers values = Resolve(term, ctx);
     found.Add(values.empty() ? GivenByGetattr(owner, term, ctx) : values);
   }
+  if (base.term && base.term->name.starts_with("super(")) found = BoundToReceiver(found, base.term->scope, ctx);
   // A def that yields is known as an Iterator, async or not.
   if (found.empty() && part == ".__aiter__") return _ResolveGetAttr(base, ".__iter__", ctx);
   if (found.empty() && part == ".__anext__") return _ResolveGetAttr(base, ".__next__", ctx);
@@ -108,6 +109,15 @@ Answers CDeduceCoreImpl::GivenByGetattr(const Answer& owner, const Term& attribu
   return given;
 }
 
+Answers CDeduceCoreImpl::BoundToReceiver(const Answers& methods, const py::Ref<CScope>& scope, CInferContext& ctx) {
+  Answers bound;
+  for (const Answer& receiver : ReceiverOf(scope, ctx))
+    for (const Answer& method : methods)
+      bound.Add(method->IsBoundMethod() ? Callables().MakeBoundMethod(method, *ScopeOfAttributes(receiver), ctx)
+                                        : method);
+  return bound.empty() ? methods : bound;
+}
+
 Result CDeduceCoreImpl::_ResolveGetItem(const TrailerBase& base, std::string_view part, CScope* subscript_scope,
                                         CInferContext& ctx) {
   if (part == kIterationSubscriptStr) return _ResolveIterItem(base, ctx);
@@ -136,7 +146,7 @@ Result CDeduceCoreImpl::_ResolveCall(const TrailerBase& base, std::string_view t
 
   Answers called;  // an object is called as its __call__, which may be declared as a Callable
   for (const Answer& callee : special.remaining) {
-    if (!callee->IsInstance()) called.Add(callee);
+    if (!callee->IsInstance()) called.Add(Callables().WithoutIdleReceiver(callee));
     else called.Add(_ResolveGetAttr({ResolveResult({callee})}, ".__call__", ctx)->resolved);
   }
   found.Add(ResultsOfCallables(called, ctx));

@@ -61,6 +61,16 @@ Answer CCallableSupport::SpecializeDefSingle(const Answer& single, std::string_v
       InfoBytes(Utf8Concat({record.substr(0, start), leaf_subscripts, record.substr(end)})));
 }
 
+// A value of hundreds of classes would have the same overloads matched with the same arguments for each.
+Answer CCallableSupport::WithoutIdleReceiver(const Answer& method) {
+  std::string_view record = method->Text();
+  if (!method->IsBoundMethod() || !HasLeafSubscripts(record) || InfoContains(record, "Self")) return method;
+  py::Ref<CDefInfo> def = GetUnpackedDefInfo(method);
+  const auto& parameters = def->arg_info_list;
+  const bool is_idle = def->return_hint && !parameters.empty() && !parameters[0]->type_hint;
+  return is_idle ? SpecializeDefSingle(method, "") : method;
+}
+
 String CCallableSupport::_GetTypeHintForScope(CScope& type_as_scope, CScope& def_scope) {
   bool is_instance = type_as_scope.IsInstance();
   auto [parent, leaf] =

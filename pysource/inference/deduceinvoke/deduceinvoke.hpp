@@ -36,6 +36,8 @@ class CCallableSupport : public CDestroyable {
 
   // The def as an attribute of the instance or class before_scope; the single itself where nothing is bound.
   Answer MakeBoundMethod(const Answer& single, CScope& before_scope, CInferContext& ctx);
+  // The method as it is for all receivers, if its hints tell what it gives and nothing of them.
+  Answer WithoutIdleReceiver(const Answer& method);
   MethodDecorator GetBuiltinMethodDecorator(const Answer& single, CInferContext& ctx);
   // Names the type of an instance or class, seen from def_scope.
   static String _GetTypeHintForScope(CScope& type_as_scope, CScope& def_scope);
