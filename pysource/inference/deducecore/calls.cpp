@@ -40,6 +40,16 @@ struct CallByArguments {
     return true;
   }
 
+  // Base.fit(self) calls the method of that object.
+  Answers BoundToFirstArgument(const Answer& method) const {
+    Answers bound;
+    for (const Answer& value : ValuesOf(ParseSingleInvokeArg(String(trailer), 0)))
+      if (py::Ref<CScope> object = value->IsInstance() ? value->GetInstanceScope() : nullptr)
+        bound.Add(engine.Callables().MakeBoundMethod(method, *object, ctx));
+    bound.Remove(method);  // a static method stays as it is
+    return bound;
+  }
+
   // The hint of __new__ mostly tells the class that it stands in, or Any. What is made is of the class that was given,
   // if that derives from the one told: a Money by int.__new__(Money, 3).
   Answers OfGivenClass(const CScope& def, Answers described) const {
@@ -142,6 +152,10 @@ void CDeduceCoreImpl::_AddResolvedsForSingleCallable(Answers& resolved, const An
   if (!callee->IsClass() && !callee->IsDef()) return;
   CallByArguments call{*this, resolved, trailer, ctx};
   if (call.AddResultsOfBuiltin(callee)) return;
+  if (Answers methods = callee->IsUnboundMethod() ? call.BoundToFirstArgument(callee) : Answers(); !methods.empty()) {
+    for (const Answer& method : methods) _AddResolvedsForSingleCallable(resolved, method, trailer, ctx);
+    return;
+  }
 
   py::Ref<CScope> body = callee->GetDefinedScope();
   if (py::Ref<CDefInfo> def = Callables().GetUnpackedDefInfo(callee)) {
