@@ -40,12 +40,16 @@ struct CallByArguments {
     return true;
   }
 
-  // Base.fit(self) calls the method of that object.
+  // Base.fit(self) calls the method of that object, and Base.__new__(cls) makes one.
   Answers BoundToFirstArgument(const Answer& method) const {
+    const bool is_new = LeafOfScopeName(method->GetDefinedScope()->name).starts_with("__new__|");
     Answers bound;
-    for (const Answer& value : ValuesOf(ParseSingleInvokeArg(String(trailer), 0)))
-      if (py::Ref<CScope> object = value->IsInstance() ? value->GetInstanceScope() : nullptr)
-        bound.Add(engine.Callables().MakeBoundMethod(method, *object, ctx));
+    for (const Answer& value : ValuesOf(ParseSingleInvokeArg(String(trailer), 0))) {
+      py::Ref<CScope> object = value->IsInstance()          ? value->GetInstanceScope()
+                               : is_new && value->IsClass() ? value->GetDefinedScope()->InstanceForClass()
+                                                            : nullptr;
+      if (object) bound.Add(engine.Callables().MakeBoundMethod(method, *object, ctx));
+    }
     bound.Remove(method);  // a static method stays as it is
     return bound;
   }

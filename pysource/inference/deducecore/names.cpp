@@ -50,6 +50,7 @@ class Definitions {
       case kTypedLiteralKind:
         return engine_.Literals()._AddResolvedsForLiteralSingle(found_, single, ctx_);
       case kArgKind:
+        if (IsKnownReceiver(*single)) break;  // whatever other callers pass
         return found_.Add(engine_.Resolve(single->scope->ExprIn(single->ibytes), ctx_));
       case kPlainEquivKind:
         if (single->scope.native() == &scope_ && name_ == single->Text()) return AddOuterNamesake();
@@ -95,8 +96,16 @@ class Definitions {
   bool AddReceiver(const CSingleResolvedInfo& parameter) {
     if (!parameter.scope->IsLeafSpecialized()) return false;
     Answers receiver = engine_.ReceiverOf(parameter.scope, ctx_);
-    found_.Add(receiver);
+    for (const Answer& value : receiver) {
+      const bool is_class = parameter.kind() != kSelfKind && value->IsInstance();  // of __new__ an instance is known
+      found_.Add(is_class ? CreateSingleResolvedForClass(value->GetClassScope()) : value);
+    }
     return !receiver.empty();
+  }
+
+  bool IsKnownReceiver(const CSingleResolvedInfo& argument) const {
+    return argument.Text() == ":a0" && argument.scope->IsLeafSpecialized() &&
+           !engine_.ReceiverOf(argument.scope, ctx_).empty();
   }
 
   // `cls`, which equals "Base|0|": only the scanner writes that.
