@@ -142,10 +142,13 @@ Term CTypingGenericSupport::WithoutSpecializedScope(const Term& hint, CInferCont
 
   py::Ref<CScope> generic = hint->scope->Unspecialized();
   for (const HintToken& token : TokensOf(hint->name)) {
+    bool is_quoted = token.text.starts_with('"') || token.text.starts_with('\'');  // and may be a variable
+    if (is_quoted || token.text == "Self") return {};
     if (!token.is_name || bindings.Contains(String(token.text))) continue;
-    if (token.text == "Self") return {};
     LookupResults found = Engine().LookupName(generic->ExprIn(token.text), ctx, {.non_none_only = true});
-    if (!found.empty() && found[0].name && !found[0].name->scope->IsTopLevelModule()) return {};
+    bool is_outside = found.empty() || !found[0].name || found[0].name->scope->IsTopLevelModule();
+    // No hint means a method: where a class has a property dtype, `dtype[T]` is of the type outside.
+    if (!is_outside && !InfoContains(found[0].records, kUnboundMethodPrefix)) return {};
   }
   return generic->ExprIn(SubstituteBoundTypeVars(hint, bindings, ctx)->name);
 }
