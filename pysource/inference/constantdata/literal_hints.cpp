@@ -77,23 +77,27 @@ bool IsTooLong(std::string_view hint) {
   return _CountCharsInUtf8Ptr(reinterpret_cast<const unsigned char*>(hint.data()), hint.size()) > kMaxElementHintLength;
 }
 
-// The names of specialized classes can be a megabyte together. Too long for a hint, they go on without subscripts.
-void ShortenIfTooLong(Answers& resolved) {
-  auto is_specialized = [](const Answer& single) {
-    return single->kind() == kInstanceKind && single->scope_name().ends_with(']') &&
-           single->scope->Parent()->IsTopLevelModule();
-  };
+bool IsSpecializedInstance(const Answer& single) {
+  return single->kind() == kInstanceKind && single->scope_name().ends_with(']') &&
+         single->scope->Parent()->IsTopLevelModule();
+}
+
+// The names of specialized classes can be a megabyte together. Then no hint is made of them.
+bool AreNamesTooLong(const Answers& resolved) {
   Scopes counted;
   Py_ssize_t length = 0;
   for (const Answer& single : resolved)
-    if (is_specialized(single) && counted.Add(single->scope))
+    if (IsSpecializedInstance(single) && counted.Add(single->scope))
       length += PyUnicode_GET_LENGTH(single->scope_name().get());
-  if (length <= kMaxElementHintLength) return;
-  Answers shortened;
+  return length > kMaxElementHintLength;
+}
+
+Answers WithoutSubscripts(const Answers& resolved) {
+  Answers generic;
   for (const Answer& single : resolved)
-    shortened.Add(is_specialized(single) ? CreateSingleResolvedForInstance(single->scope->UnspecializedLeaf())
-                                         : single);
-  resolved = std::move(shortened);
+    generic.Add(IsSpecializedInstance(single) ? CreateSingleResolvedForInstance(single->scope->UnspecializedLeaf())
+                                              : single);
+  return generic;
 }
 
 }  // namespace
@@ -121,9 +125,11 @@ std::string CLiteralSupport::HintByEngine(Tokens element, CScope* scope, CInferC
   if (!scope) py::NoneHasNo("ExprIn");
   std::string_view expression(element.front().text.begin(), element.back().text.end());
   Answers resolved = Engine().Resolve(scope->ExprIn(expression), ctx);
-  ShortenIfTooLong(resolved);
-  InfoBytes hint = Engine()._TypeHintForResolved(resolved, *scope, ctx);  // the answer rests on what this reads
-  return std::string(hint.view());
+  if (!AreNamesTooLong(resolved)) {
+    InfoBytes hint = Engine()._TypeHintForResolved(resolved, *scope, ctx);
+    if (!IsTooLong(hint)) return std::string(hint.view());  // it also has the places of what it names
+  }
+  return std::string(Engine()._TypeHintForResolved(WithoutSubscripts(resolved), *scope, ctx).view());
 }
 
 String CLiteralSupport::SubscriptsOfDisplay(Tokens display, CScope* scope, CInferContext& ctx) {
