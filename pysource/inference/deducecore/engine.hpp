@@ -213,7 +213,7 @@ class CDeduceCoreImpl final : public CDeduceCore {
   void _ReplaceTypingConstructs(Answers& resolved, const Scopes& expanding_aliases, CInferContext& ctx) override;
   Answers _EnsureTypingReplaced(const Term& term, CResolveResult& result, CInferContext& ctx) override;
   // The X of each Callable[..., X]. Of these nothing is left once the constructs are replaced: they have no attributes.
-  Answers ResultsOfCallables(const Answers& values, CInferContext& ctx, Scopes opened_aliases = {});
+  Answers ResultsOfCallables(const Answers& values, CInferContext& ctx, const Scopes& expanding_aliases = {});
   Answer _ResolveImplicitTypeAlias(const Answer& assigned, CInferContext& ctx);  // Pair = tuple[T, T]; else empty
   py::Ref<CDeducedTraits> _GetDetailsForSubscriptableHintTerm(const Term& term, CInferContext& ctx);
 

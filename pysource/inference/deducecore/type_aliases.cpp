@@ -29,11 +29,15 @@ Construct ConstructOf(CDeduceCoreImpl& engine, const Answer& single) {
   return StandsForItself(engine.Typing().SpecialFormOf(single), single) ? Construct::kNone : Construct::kSpecialForm;
 }
 
-// Nothing where the alias leads back to itself.
+// False where the alias leads back to itself.
+bool MayEnter(CScope& alias, Scopes& expanding, CInferContext& ctx) {
+  // Aliases that branch into each other take their time out of the cache, which doesn't look at the clock.
+  return expanding.Add(alias.Unspecialized()) && expanding.size() <= kMaxAliasDepth && !ctx.OutOfTime();
+}
+
 Answers ExpandAlias(CDeduceCoreImpl& engine, CScope& alias, const Term& definition, Scopes expanding,
                     CInferContext& ctx) {
-  // Aliases that branch into each other take their time out of the cache, which doesn't look at the clock.
-  if (!expanding.Add(alias.Unspecialized()) || expanding.size() > kMaxAliasDepth || ctx.OutOfTime()) return {};
+  if (!MayEnter(alias, expanding, ctx)) return {};
   Answers members = engine.Resolve(definition, ctx);
   engine._ReplaceTypingConstructs(members, expanding, ctx);
   return members;
@@ -143,13 +147,15 @@ Answers CDeduceCoreImpl::TypingReplaced(const TrailerBase& base, CInferContext& 
   return _EnsureTypingReplaced(base.term, result, ctx);
 }
 
-Answers CDeduceCoreImpl::ResultsOfCallables(const Answers& values, CInferContext& ctx, Scopes opened_aliases) {
+Answers CDeduceCoreImpl::ResultsOfCallables(const Answers& values, CInferContext& ctx,
+                                            const Scopes& expanding_aliases) {
   Answers results;
   for (const Answer& value : values) {
     if (IsInstanceOfAlias(value)) {
       py::Ref<CTypeAliasDetails> alias = Details().GetTypeAliasDetails(value->scope, ctx);
-      if (alias && opened_aliases.Add(value->scope->Unspecialized()))
-        results.Add(ResultsOfCallables(Resolve(DefinitionAsHint(*alias), ctx), ctx, opened_aliases));
+      Scopes expanding = expanding_aliases;
+      if (alias && MayEnter(*value->scope, expanding, ctx))
+        results.Add(ResultsOfCallables(Resolve(DefinitionAsHint(*alias), ctx), ctx, expanding));
     } else if (value->IsInstance() && Typing().SpecialFormOf(value) == SpecialForm::kCallable) {
       if (Terms takes_and_gives = value->scope->LeafSubTermList(); !takes_and_gives.empty())
         results.Add(ResolveHint(takes_and_gives.back(), ctx));
