@@ -95,6 +95,8 @@ def test_an_argument_that_a_step_does_not_use_may_be_anything(engine, main, ctx)
         engine._AddResolvedsForInstanceName(None, main.ExprIn("Square|0|:"), ctx)
     with pytest.raises(TypeError, match="ctx must be"):
         engine.IsNameBuiltin(main.ExprIn("int"), "no context")
+    with pytest.raises(AttributeError, match="typing_replaced"):
+        engine._ResolveCall(None, None, "()", ctx)
 
 
 def test_the_callers_set_keeps_what_was_added_before_an_error(engine, main, ctx):

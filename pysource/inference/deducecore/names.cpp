@@ -377,7 +377,9 @@ void CDeduceCoreImpl::_AddResolvedsForInstanceName(Answers& resolved, const Term
 Answers CDeduceCoreImpl::ReceiverOf(const py::Ref<CScope>& method, CInferContext& ctx) {
   auto details = DetailsAs<CDetailsWithSelfVar>(Details().GetDetails(method, ctx));
   Term receiver = details ? details->GetSelfTypeVarValue() : nullptr;
-  return receiver ? ResolveHint(receiver, ctx) : Answers();
+  Answers receivers = receiver ? ResolveHint(receiver, ctx) : Answers();
+  receivers.RemoveIf(IsNone);  // where the class can't be imported, `Shop = None` may stand for it
+  return receivers;
 }
 
 bool CDeduceCoreImpl::IsNameBuiltin(const Term& term, CInferContext& ctx) {

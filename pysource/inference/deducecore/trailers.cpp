@@ -2,6 +2,7 @@
 #include "binding/by_name.hpp"
 #include "pysource/inference/constantdata/literal_support.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
+#include "pysource/inference/deducecore/term_text.hpp"
 #include "pysource/inference/deducedtraits/deducedtraits.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
 #include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
@@ -31,6 +32,11 @@ py::Ref<CScope> ScopeOfAttributes(const Answer& owner) {
       py::Print(py::Format("_ResolveGetAttr(): why? %S", owner.get()));
       return owner->scope;
   }
+}
+
+// Not `super().make()`, which needn't be of the object itself.
+bool IsSuper(const Term& term) {
+  return term && term->name.starts_with("super(") && CutLastTrailer(term->name).before == "super";
 }
 
 // "[i, j]" as what __getitem__ is called with.
@@ -72,7 +78,7 @@ Result CDeduceCoreImpl::_ResolveGetAttr(const TrailerBase& base, std::string_vie
     Answers values = Resolve(term, ctx);
     found.Add(values.empty() ? GivenByGetattr(owner, term, ctx) : values);
   }
-  if (base.term && base.term->name.starts_with("super(")) found = BoundToReceiver(found, base.term->scope, ctx);
+  if (IsSuper(base.term)) found = BoundToReceiver(found, base.term->scope, ctx);
   // A def that yields is known as an Iterator, async or not.
   if (found.empty() && part == ".__aiter__") return _ResolveGetAttr(base, ".__iter__", ctx);
   if (found.empty() && part == ".__anext__") return _ResolveGetAttr(base, ".__next__", ctx);
@@ -112,9 +118,9 @@ Answers CDeduceCoreImpl::GivenByGetattr(const Answer& owner, const Term& attribu
 Answers CDeduceCoreImpl::BoundToReceiver(const Answers& methods, const py::Ref<CScope>& scope, CInferContext& ctx) {
   Answers bound;
   for (const Answer& receiver : ReceiverOf(scope, ctx))
-    for (const Answer& method : methods)
-      bound.Add(method->IsBoundMethod() ? Callables().MakeBoundMethod(method, *ScopeOfAttributes(receiver), ctx)
-                                        : method);
+    if (py::Ref<CScope> object = ScopeOfAttributes(receiver))
+      for (const Answer& method : methods)
+        bound.Add(method->IsBoundMethod() ? Callables().MakeBoundMethod(method, *object, ctx) : method);
   return bound.empty() ? methods : bound;
 }
 
@@ -138,7 +144,7 @@ Result CDeduceCoreImpl::_ResolveGetItem(const TrailerBase& base, std::string_vie
 
 Result CDeduceCoreImpl::_ResolveCall(const TrailerBase& base, std::string_view trailer, CInferContext& ctx) {
   if (trailer.size() < 2 || trailer.front() != '(' || trailer.back() != ')') return NoAnswers();
-  Answers found = ResultsOfCallables(base.result->resolved, ctx), callees = TypingReplaced(base, ctx);
+  Answers callees = TypingReplaced(base, ctx), found = ResultsOfCallables(base.result->resolved, ctx);
   if (callees.empty()) return ResultUnlessEmpty(std::move(found));
 
   SpecialCased special = SpecialCases().ResolveCall(callees, trailer, ctx);
