@@ -44,7 +44,8 @@ py::Object OfferKey(const FactsView& view, std::initializer_list<bool> options) 
 Offer FindOffer(CDeduceCore& engine, const py::Object& key, const FactsView& view, CInferContext& ctx) {
   py::Object found = engine.destroyed() ? nullptr : OffersOf(engine)->FindCachedResult(key, &ctx);
   if (!found || !py::Equal(PyTuple_GET_ITEM(found.get(), 2), Source(view).get())) return {};
-  return {py::As<Completions>(PyTuple_GET_ITEM(found.get(), 0)), py::As<RecordsByName>(PyTuple_GET_ITEM(found.get(), 1))};
+  return {py::As<Completions>(PyTuple_GET_ITEM(found.get(), 0)),
+          py::As<RecordsByName>(PyTuple_GET_ITEM(found.get(), 1))};
 }
 
 void StoreOffer(CDeduceCore& engine, const py::Object& key, const FactsView& view, const Offer& offer,

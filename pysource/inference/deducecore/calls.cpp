@@ -24,6 +24,8 @@ void AddInstanceHint(Answers& resolved, const Answer& hint) {
   }
 }
 
+bool IsNew(const CScope& def) { return LeafOfScopeName(def.name).starts_with("__new__|"); }
+
 // Results that depend on the arguments of a call in a way that no hint says.
 struct CallByArguments {
   CDeduceCoreImpl& engine;
@@ -42,7 +44,7 @@ struct CallByArguments {
 
   // Base.fit(self) calls the method of that object, and Base.__new__(cls) makes one.
   Answers BoundToFirstArgument(const Answer& method) const {
-    const bool is_new = LeafOfScopeName(method->GetDefinedScope()->name).starts_with("__new__|");
+    const bool is_new = IsNew(*method->GetDefinedScope());
     Answers bound;
     for (const Answer& value : ValuesOf(ParseSingleInvokeArg(String(trailer), 0))) {
       py::Ref<CScope> object = value->IsInstance()          ? value->GetInstanceScope()
@@ -57,7 +59,7 @@ struct CallByArguments {
   // The hint of __new__ mostly tells the class that it stands in, or Any. What is made is of the class that was given,
   // if that derives from the one told: a Money by int.__new__(Money, 3).
   Answers OfGivenClass(const CScope& def, Answers described) const {
-    Answers classes = LeafOfScopeName(def.name).starts_with("__new__|") ? GivenClasses() : Answers();
+    Answers classes = IsNew(def) ? GivenClasses() : Answers();
     if (classes.empty()) return described;
     const size_t count = described.size();
     described.RemoveIf([&](const Answer& value) {

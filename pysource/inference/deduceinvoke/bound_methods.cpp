@@ -15,6 +15,13 @@ bool HasLeafSubscripts(std::string_view record) {
   return end > 1 && record[end - 1] == ']';
 }
 
+// "[,int]", which a call has bound, gets the receiver as its first.
+String WithReceiver(std::string_view receiver, TextPiece subscripts) {
+  std::string_view bound = subscripts.IsNone() ? std::string_view() : subscripts.substr(1, subscripts.size() - 2);
+  Py_ssize_t comma = FindNonNestedByte(bound, ',');
+  return String(StrConcat({"[", receiver, comma < 0 ? std::string_view() : bound.substr(comma), "]"}));
+}
+
 bool IsDefiningClass(CScope& receiver, const CDeducedTraits& cls) {
   if (receiver.loc != cls.fDefinedScope.For("loc").loc) return false;
   ScopeName name = receiver.IsInstance() ? GetClassForInstanceName(receiver.name) : receiver.name;
@@ -36,9 +43,11 @@ Answer CCallableSupport::MakeBoundMethod(const Answer& single, CScope& before_sc
   if (is_class_method && receiver->IsInstance()) receiver = receiver->ClassForInstance();
   if (IsDefiningClass(*receiver, *def->fParentDetails)) return AsBoundMethod(single);
 
-  String subscripts(StrConcat({"[", _GetTypeHintForScope(*receiver, *single->scope), "]"}));
-  if (HasLeafSubscripts(single->Text())) return SpecializeDefSingle(AsBoundMethod(single), subscripts);
-  return single->ReplaceInfoBytes(_BuildBoundMethodInfoBytes(single->Text(), subscripts));
+  std::string_view record = single->Text();
+  String subscripts = WithReceiver(_GetTypeHintForScope(*receiver, *single->scope),
+                                   CutSuffixes(record.substr(0, EndOfDefName(record))).subscripts);
+  if (HasLeafSubscripts(record)) return SpecializeDefSingle(AsBoundMethod(single), subscripts);
+  return single->ReplaceInfoBytes(_BuildBoundMethodInfoBytes(record, subscripts));
 }
 
 InfoBytes CCallableSupport::_BuildBoundMethodInfoBytes(std::string_view unbound_ibytes, TextPiece leaf_subscripts) {
