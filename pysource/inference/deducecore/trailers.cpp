@@ -48,7 +48,7 @@ std::string AsArguments(std::string_view subscript) {
 // As `class Model(metaclass=ModelBase)` names it, or the nearest base that does. Empty for a mere type.
 Term MetaclassOf(CDeduceCoreImpl& engine, const Answer& cls, CInferContext& ctx) {
   constexpr std::string_view kKeyword = "metaclass=";
-  auto details = engine.Details().GetClassDetails(cls, ctx);
+  auto details = cls->IsClass() ? engine.Details().GetClassDetails(cls, ctx) : nullptr;
   if (!details) return {};
   std::vector<Details> hierarchy{details};
   for (const Details& base : details->fAllBaseDetailsList) hierarchy.push_back(base);
@@ -59,6 +59,16 @@ Term MetaclassOf(CDeduceCoreImpl& engine, const Answer& cls, CInferContext& ctx)
       if (item.starts_with(kKeyword)) return type->DefinedScope().Parent()->ExprIn(item.substr(kKeyword.size()));
   }
   return {};
+}
+
+// A class is an object of its metaclass, and that one's methods are bound to it.
+Answers MethodsOfMetaclass(CDeduceCoreImpl& engine, const Answers& values, std::string_view name, CInferContext& ctx) {
+  Answers bound;
+  for (const Answer& cls : values)
+    if (Term metaclass = MetaclassOf(engine, cls, ctx))
+      for (const Answer& method : engine.Resolve(metaclass->ReplaceName(StrConcat({metaclass->name, name})), ctx))
+        if (method->IsUnboundMethod()) bound.Add(CCallableSupport::BindTo(*cls->GetDefinedScope(), method));
+  return bound;
 }
 
 }  // namespace
@@ -88,13 +98,9 @@ Result CDeduceCoreImpl::_ResolveGetAttr(const TrailerBase& base, std::string_vie
 Answers CDeduceCoreImpl::GivenByGetattr(const Answer& owner, const Term& attribute, CInferContext& ctx) {
   constexpr std::string_view kGetter = ".__getattr__";
   if (attribute->name.starts_with(".__")) return {};
-  Term getter;
-  if (owner->IsInstance(/*include_literals=*/false)) getter = attribute->ReplaceName(String(kGetter));
-  else if (Term metaclass = owner->IsClass() ? MetaclassOf(*this, owner, ctx) : nullptr)
-    getter = metaclass->ReplaceName(StrConcat({metaclass->name, kGetter}));
-  if (!getter) return {};
-
-  Answers getters = Resolve(getter, ctx);
+  Answers getters = owner->IsInstance(/*include_literals=*/false)
+                        ? Resolve(attribute->ReplaceName(String(kGetter)), ctx)
+                        : MethodsOfMetaclass(*this, {owner}, kGetter, ctx);
   bool takes_few_names = false;  // as with `name: Literal["objects"]`
   getters.RemoveIf([&](const Answer& def) {
     py::Ref<CDefInfo> info = Callables().GetUnpackedDefInfo(def);
@@ -104,11 +110,9 @@ Answers CDeduceCoreImpl::GivenByGetattr(const Answer& owner, const Term& attribu
   });
   if (getters.empty() || !LookupName(attribute, ctx, {.non_none_only = true}).empty()) return {};
 
-  // The metaclass's method isn't bound, so it is called with the class.
   SubContext call(ctx);
-  call->SetWholeExpr(owner->IsClass() ? owner->GetDefinedScope()->AsExpr() : attribute, false);
-  String cls = owner->IsClass() ? StrConcat({RemoveAllScopeIndicies(call->fWholeExpr->name), ", "}) : String();
-  String arguments = StrConcat({"(", cls, "\"", attribute->name.view().substr(1), "\")"});
+  call->SetWholeExpr(attribute, false);
+  String arguments = StrConcat({"(\"", attribute->name.view().substr(1), "\")"});
   Answers given;
   for (const Answer& def : Callables().FindMatchingCallables(getters, arguments, !takes_few_names, call))
     _AddResolvedsForSingleCallable(given, def, arguments, call);
@@ -133,6 +137,9 @@ Result CDeduceCoreImpl::_ResolveGetItem(const TrailerBase& base, std::string_vie
   if (specialized && specialized->empty() && base.term && std::ranges::any_of(subscripted, &CSingleResolvedInfo::IsDef))
     if (Answers types = TypesOutside(*base.term->scope, base.term, ctx); !types.empty())
       return _ResolveGetItem({ResolveResult(std::move(types))}, part, subscript_scope, ctx);
+  if (specialized && specialized->empty())
+    if (Answers methods = MethodsOfMetaclass(*this, subscripted, ".__getitem__", ctx); !methods.empty())
+      return _ResolveCall({ResolveResult(std::move(methods))}, AsArguments(part), ctx);
   if (specialized) return ResolveResult(std::move(*specialized));
 
   SpecialCased special = SpecialCases().ResolveGetItem(TypingReplaced(base, ctx), part, ctx);
@@ -163,9 +170,14 @@ Result CDeduceCoreImpl::_ResolveCall(const TrailerBase& base, std::string_view t
 }
 
 Result CDeduceCoreImpl::_ResolveIterItem(const TrailerBase& base, CInferContext& ctx) {
-  if (Result iter = _ResolveGetAttr(base, ".__iter__", ctx); !iter->resolved.empty()) {
+  Answers iterators = _ResolveGetAttr(base, ".__iter__", ctx)->resolved;
+  Answers of_metaclass = MethodsOfMetaclass(*this, TypingReplaced(base, ctx), ".__iter__", ctx);
+  // What a class has unbound is for its objects, not for itself.
+  if (!of_metaclass.empty()) iterators.RemoveIf([](const Answer& method) { return method->IsUnboundMethod(); });
+  iterators.Add(of_metaclass);
+  if (!iterators.empty()) {
     std::string_view next = Places().GetPythonMajorVersion() == 2 ? ".next" : ".__next__";
-    Result item = _FindResolvedsForSlotResult(_ResolveCall({iter}, "()", ctx), next, ctx);
+    Result item = _FindResolvedsForSlotResult(_ResolveCall({ResolveResult(iterators)}, "()", ctx), next, ctx);
     // Where that tells nothing, a sequence has the same items by their index. What has keys gives other things by them.
     if (!item->resolved.empty() || !_ResolveGetAttr(base, ".keys", ctx)->resolved.empty()) return item;
   }

@@ -41,13 +41,15 @@ Answer CCallableSupport::MakeBoundMethod(const Answer& single, CScope& before_sc
   bool is_class_method = def->fMethodFlags & kIsClassMethodFlag;
   if (!is_class_method && !receiver->IsInstance()) return single;
   if (is_class_method && receiver->IsInstance()) receiver = receiver->ClassForInstance();
-  if (IsDefiningClass(*receiver, *def->fParentDetails)) return AsBoundMethod(single);
+  return IsDefiningClass(*receiver, *def->fParentDetails) ? AsBoundMethod(single) : BindTo(*receiver, single);
+}
 
-  std::string_view record = single->Text();
-  String subscripts = WithReceiver(_GetTypeHintForScope(*receiver, *single->scope),
+Answer CCallableSupport::BindTo(CScope& receiver, const Answer& method) {
+  std::string_view record = method->Text();
+  String subscripts = WithReceiver(_GetTypeHintForScope(receiver, *method->scope),
                                    CutSuffixes(record.substr(0, EndOfDefName(record))).subscripts);
-  if (HasLeafSubscripts(record)) return SpecializeDefSingle(AsBoundMethod(single), subscripts);
-  return single->ReplaceInfoBytes(_BuildBoundMethodInfoBytes(record, subscripts));
+  if (HasLeafSubscripts(record)) return SpecializeDefSingle(AsBoundMethod(method), subscripts);
+  return method->ReplaceInfoBytes(_BuildBoundMethodInfoBytes(record, subscripts));
 }
 
 InfoBytes CCallableSupport::_BuildBoundMethodInfoBytes(std::string_view unbound_ibytes, TextPiece leaf_subscripts) {

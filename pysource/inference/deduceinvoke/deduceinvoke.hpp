@@ -36,6 +36,7 @@ class CCallableSupport : public CDestroyable {
 
   // The def as an attribute of the instance or class before_scope; the single itself where nothing is bound.
   Answer MakeBoundMethod(const Answer& single, CScope& before_scope, CInferContext& ctx);
+  static Answer BindTo(CScope& receiver, const Answer& method);  // whatever kind of method it is
   // The method as it is for all receivers, if its hints tell what it gives and nothing of them.
   Answer WithoutIdleReceiver(const Answer& method);
   MethodDecorator GetBuiltinMethodDecorator(const Answer& single, CInferContext& ctx);
