@@ -42,18 +42,18 @@ struct CallByArguments {
     return true;
   }
 
-  // Base.fit(self) calls the method of that object, and Base.__new__(cls) makes one.
-  Answers BoundToFirstArgument(const Answer& method) const {
-    const bool is_new = IsNew(*method->GetDefinedScope());
+  // Base.fit(self) calls the method of that object, and __new__(cls) makes one, whatever it was taken from.
+  Answers BoundToFirstArgument(const Answer& callee) const {
+    const bool is_new = callee->IsDef() && IsNew(*callee->GetDefinedScope());
     Answers bound;
-    for (const Answer& value : ValuesOf(ParseSingleInvokeArg(String(trailer), 0))) {
-      py::Ref<CScope> object = value->IsInstance()          ? value->GetInstanceScope()
-                               : is_new && value->IsClass() ? value->GetDefinedScope()->InstanceForClass()
-                                                            : nullptr;
-      if (object) bound.Add(engine.Callables().MakeBoundMethod(method, *object, ctx));
-    }
-    bound.Remove(method);  // a static method stays as it is
-    return bound;
+    if (is_new || callee->IsUnboundMethod())
+      for (const Answer& value : ValuesOf(ParseSingleInvokeArg(String(trailer), 0))) {
+        py::Ref<CScope> object = value->IsInstance()          ? value->GetInstanceScope()
+                                 : is_new && value->IsClass() ? value->GetDefinedScope()->InstanceForClass()
+                                                              : nullptr;
+        if (object) bound.Add(engine.Callables().MakeBoundMethod(callee, *object, ctx));
+      }
+    return bound.empty() ? Answers{callee} : bound;
   }
 
   // The hint of __new__ mostly tells the class that it stands in, or Any. What is made is of the class that was given,
@@ -158,11 +158,11 @@ void CDeduceCoreImpl::_AddResolvedsForSingleCallable(Answers& resolved, const An
   if (!callee->IsClass() && !callee->IsDef()) return;
   CallByArguments call{*this, resolved, trailer, ctx};
   if (call.AddResultsOfBuiltin(callee)) return;
-  if (Answers methods = callee->IsUnboundMethod() ? call.BoundToFirstArgument(callee) : Answers(); !methods.empty()) {
-    for (const Answer& method : methods) _AddResolvedsForSingleCallable(resolved, method, trailer, ctx);
-    return;
-  }
+  for (const Answer& bound : call.BoundToFirstArgument(callee)) AddResultsOfBody(resolved, bound, trailer, ctx);
+}
 
+void CDeduceCoreImpl::AddResultsOfBody(Answers& resolved, const Answer& callee, std::string_view trailer,
+                                       CInferContext& ctx) {
   py::Ref<CScope> body = callee->GetDefinedScope();
   if (py::Ref<CDefInfo> def = Callables().GetUnpackedDefInfo(callee)) {
     auto add_unless_wrapped = [&](const Answers& returned) {
@@ -173,6 +173,7 @@ void CDeduceCoreImpl::_AddResolvedsForSingleCallable(Answers& resolved, const An
     if (def->return_hint) {
       Answers described = ResolveHint(FullyScopedNameWithScope(body->GetDefLineScope(), def->return_hint, true), ctx);
       if (LeafOfScopeName(body->name).starts_with("__anext__|")) return resolved.Add(Awaited(described, ctx));
+      const CallByArguments call{*this, resolved, trailer, ctx};
       return add_unless_wrapped(call.OfGivenClass(*body, std::move(described)));
     }
     if (Answers yielded = Resolve(body->ExprIn(String::Constant<"yield">()), ctx); !yielded.empty())
