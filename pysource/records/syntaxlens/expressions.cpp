@@ -111,29 +111,31 @@ PyObject* py::Convert<std::optional<NodePairList>>::To(const std::optional<NodeP
 
 // ---- operators
 
-static void AddChoices(NodeList& choices, CNode* value) {
-  auto add = [&](const py::Ref<CNode>& part) {
-    py::Recursion deeper;
-    size_t count = choices.size();
-    AddChoices(choices, part.native());
-    if (choices.size() == count) choices.push_back(part);
-  };
+// What the expression chooses from, the last first.
+static NodeList AlternativesOf(CNode* value) {
   value = DropSimpleParens(value);
-  if (Is<CIfElseExpression>(value)) {
-    add(value->At(0));
-    add(value->At(4));
-  }
+  if (Is<CIfElseExpression>(value)) return {value->At(4), value->At(0)};
   auto* chain = As<COperatorExpression>(value);
-  py::Own<py::Str> op = chain ? chain->GetOperatorStr(0) : py::Own<py::Str>();
-  Py_ssize_t count = chain ? chain->GetTermCount() : 0;
+  if (!chain) return {};
+  py::Own<py::Str> op = chain->GetOperatorStr(0);
+  Py_ssize_t count = chain->GetTermCount();
+  if (TextIs(op, "and")) return {chain->GetTerm(count - 1)};  // the others only where they are None or empty
+  NodeList terms;
   if (TextIs(op, "or"))
-    for (Py_ssize_t i = 0; i < count; ++i) add(chain->GetTerm(i));
-  if (TextIs(op, "and")) add(chain->GetTerm(count - 1));  // the others only where they are None or empty
+    while (count) terms.push_back(chain->GetTerm(--count));
+  return terms;
 }
 
+// One may stand in another thousands of times, so this is a loop.
 NodeList ChoicesOf(CNode* value) {
-  NodeList choices;
-  AddChoices(choices, value);
+  NodeList choices, open = AlternativesOf(value);
+  while (!open.empty()) {
+    py::Ref<CNode> next = std::move(open.back());
+    open.pop_back();
+    NodeList nested = AlternativesOf(next.native());
+    if (nested.empty()) choices.push_back(std::move(next));
+    open.insert(open.end(), nested.begin(), nested.end());
+  }
   return choices;
 }
 
