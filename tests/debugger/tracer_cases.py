@@ -1631,7 +1631,10 @@ def sub_language():
     same(stops, [[2, 1, 0], [3, 1, 0], [5, 1, 0]])
 
 
-# --- each in its own process, all at once: they mostly wait
+# --- each in its own process, many at once: they mostly wait
+
+AT_ONCE = 16                                    # all would take gigabytes under the sanitizers
+
 
 def start(function):
     sys.stdout.flush()
@@ -1655,10 +1658,14 @@ def start(function):
 
 
 def main(wanted):
-    children = [(function.__name__, start(function)) for function in cases if not wanted or function.__name__ in wanted]
-    failed = []
-    for name, child in children:
-        status = os.waitpid(child, 0)[1]
+    waiting, running, failed = [case for case in cases if not wanted or case.__name__ in wanted], {}, []
+    while waiting or running:
+        if waiting and len(running) < AT_ONCE:
+            function = waiting.pop(0)
+            running[start(function)] = function.__name__
+            continue
+        child, status = os.wait()
+        name = running.pop(child)
         if status:
             failed.append(name + (" (signal %d)" % os.WTERMSIG(status) if os.WIFSIGNALED(status) else ""))
     print("all held" if not failed else "failed: " + ", ".join(failed))
