@@ -123,12 +123,15 @@ Result CDeduceCoreImpl::ResolveToResult(const Term& term, CInferContext* ctx) {
       }
       return cached;
     }
+    if (Result found = ctx ? ctx->FindWithinCircle(term) : nullptr) return found;
     if (_fDbgLogCacheMisses && _fDbgTermsResolved.Contains(term)) py::Print(py::Format("Cache miss: %R", term.get()));
   }
 
   if (ctx && !MayGoDeeper(*ctx)) return NoAnswers();
   OwnedContext own_ctx(ctx ? ctx->SubContext() : NewContext());
-  return ComputeAndStore(term, own_ctx);
+  Result result = ComputeAndStore(term, own_ctx);
+  own_ctx->KeepWithinCircle(result);
+  return result;
 }
 
 Result CDeduceCoreImpl::ComputeAndStore(const Term& term, CInferContext& own_ctx) {

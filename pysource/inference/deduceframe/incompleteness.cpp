@@ -29,6 +29,7 @@ void CInferContext::MarkIncompleteForRecursiveInference(const Term& term) {
     if (ctx->fWholeExpr == term) return;
     ctx->fIncomplete = true;
     ctx->fReasonIncomplete = kRecursiveInference;
+    if (!std::ranges::count(ctx->awaited_, term)) ctx->awaited_.push_back(term);
     if (ctx->Isolated(kRecursiveInference)) break;
   }
   py::Print("Unable to find whole expression");
@@ -71,4 +72,28 @@ void CInferContext::EndIsolating(const Reason& reason, bool propagate_incomplete
   if (counted != isolated_from_.end() && --counted->second <= 0) isolated_from_.erase(counted);
   if (_fIsolatedCount == 0 && propagate_incomplete_up && fIncomplete && fParentCtx)
     fParentCtx->MarkAsIncomplete(fReasonIncomplete);
+}
+
+void CInferContext::KeepWithinCircle(py::Ref<CResolveResult> result) {
+  if (fReasonIncomplete != kRecursiveInference || abandoned) return;
+  for (CInferContext* ctx = fParentCtx.native(); ctx; ctx = ctx->fParentCtx.native())
+    if (std::ranges::count(awaited_, ctx->fWholeExpr)) {
+      CircleAnswer answer{std::move(result), awaited_, fParentCtx->RoomForTerms(), ScopesSeen(), ResolvedImports()};
+      return void(ctx->circle_answers_.insert_or_assign(fWholeExpr, std::move(answer)));
+    }
+}
+
+py::Ref<CResolveResult> CInferContext::FindWithinCircle(const Term& term) {
+  auto looks_for = [&](const Term& awaited) { return LooksFor(awaited); };
+  for (CInferContext* ctx = this; ctx; ctx = ctx->fParentCtx.native()) {
+    auto found = ctx->circle_answers_.find(term);
+    if (found == ctx->circle_answers_.end()) continue;
+    const CircleAnswer answer = found->second;
+    if (RoomForTerms() > answer.room || !std::ranges::all_of(answer.awaited, looks_for)) return {};
+    UpdateScopesSeen(answer.scopes);
+    UpdateResolvedImports(answer.imports);
+    for (const Term& awaited : answer.awaited) MarkIncompleteForRecursiveInference(awaited);
+    return answer.result;
+  }
+  return {};
 }

@@ -98,6 +98,8 @@ void CInferContext::Reset() {
   fScopeStack = {};
   fWholeExpr = {};
   shown_terms_ = {};
+  std::exchange(awaited_, {});
+  std::exchange(circle_answers_, {});
   while (!terms_.empty()) {  // the end of a term can run code
     Term last = std::move(terms_.back().term);
     terms_.pop_back();

@@ -6,11 +6,13 @@
 //   cache.StoreCachedResult(term, result, sub);
 #pragma once
 
+#include <absl/container/flat_hash_map.h>
 #include <absl/container/inlined_vector.h>
 
 #include <vector>
 
 #include "pysource/facts/blockfacts/block_facts.hpp"
+#include "pysource/inference/deduceframe/resolve_result.hpp"
 #include "pysource/records/namefacts/fully_scoped_name.hpp"
 #include "pysource/text/quickreach/quickreach.hpp"
 
@@ -114,6 +116,11 @@ class CInferContext final : public py::Instance {
   void StartIsolating(const Reason& reason);
   void EndIsolating(const Reason& reason, bool propagate_incomplete_up = true);
 
+  // ---- answers from within a circle, as of `a = b` and `b = a`. They lack what is still being looked for above, so no
+  // cache may have them. Until that is found they hold: else each way through a circle of many names would be followed.
+  py::Ref<CResolveResult> FindWithinCircle(const Term& term);  // empty when the asker may get further
+  void KeepWithinCircle(py::Ref<CResolveResult> result);       // what this context has found
+
   // ---- what the answer rests on
   ScopeSet ScopesSeen() { return scopes_seen_.All(); }
   ImportSet ResolvedImports() { return resolved_imports_.All(); }
@@ -152,7 +159,16 @@ class CInferContext final : public py::Instance {
     size_t hash;
     Term term;
   };
+  struct CircleAnswer {
+    py::Ref<CResolveResult> result;
+    std::vector<Term> awaited;
+    int room;
+    ScopeSet scopes;
+    ImportSet imports;
+  };
   std::vector<SoughtTerm> terms_;
+  std::vector<Term> awaited_;  // sought above here, and asked for again below
+  absl::flat_hash_map<Term, CircleAnswer> circle_answers_;
   py::Object shown_terms_;  // once Python has asked for them as a set, that counts
 
   Py_ssize_t _fIsolatedCount = 0;
