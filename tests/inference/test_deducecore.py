@@ -199,6 +199,24 @@ def test_hundreds_of_star_imports_that_lead_nowhere_are_gone_through_once(open_w
     assert engine._fResolveImplCount - computed < count
 
 
+def test_names_that_are_set_from_each_other_are_followed_once(open_workspace):
+    names = range(9)
+    rows = [f"if {i}:\n    n{i} = n{j}" for i in names for j in names if i != j]
+    workspace = open_workspace({"main.py": "\n".join([*rows, "n0 = 1\n"])})
+    engine = workspace.fManager.fDeduceCore
+    engine.ClearAllCaches()
+    computed = engine._fResolveImplCount
+    assert workspace.Resolve("main.py", 1, "n8") == [("instance", "builtins", "int")]
+    assert engine._fResolveImplCount - computed < 1000  # along each way through them it would be 100,000
+
+
+def test_what_takes_many_steps_is_known_after_a_restart_too(open_workspace):
+    calls = "".join(f"def f{i}():\n    return f{i - 1}()\n" for i in range(1, 13))
+    workspace = open_workspace({"main.py": f"def f0():\n    return 1\n{calls}"})
+    workspace.fManager.fDeduceCore.ClearAllCaches()  # the scans have gone through them one by one
+    assert workspace.Resolve("main.py", 1, "f12()") == [("instance", "builtins", "int")]
+
+
 def test_prefixes_and_the_logical_line_go_into_the_answer(workspace, engine, main):
     places = workspace.fManager.fLocCache
     answer = engine._SingleResolvedInfo(b":B:sint|0| x :L12", main)

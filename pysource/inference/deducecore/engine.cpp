@@ -123,20 +123,47 @@ Result CDeduceCoreImpl::ResolveToResult(const Term& term, CInferContext* ctx) {
       }
       return cached;
     }
-    if (Result found = ctx ? ctx->FindWithinCircle(term) : nullptr) return found;
+    if (Result found = ctx ? ctx->FindKept(term) : nullptr) return found;
     if (_fDbgLogCacheMisses && _fDbgTermsResolved.Contains(term)) py::Print(py::Format("Cache miss: %R", term.get()));
   }
 
   if (ctx && !MayGoDeeper(*ctx)) return NoAnswers();
   OwnedContext own_ctx(ctx ? ctx->SubContext() : NewContext());
   Result result = ComputeAndStore(term, own_ctx);
-  own_ctx->KeepWithinCircle(result);
+  own_ctx->KeepWhileAwaited(result);
+  const bool is_outermost = !ctx || (!ctx->fParentCtx && ctx->RoomForTerms() == kMaxTriplesToLookFor);
+  const bool may_ask_again = is_outermost && !own_ctx->fDontScan && !own_ctx->abandoned;
+  return may_ask_again && own_ctx->was_cut_short ? ResolveWithMoreRoom(term, result, own_ctx) : result;
+}
+
+// How far a question gets with its room for terms depends on what is in the cache, and after a restart that is nothing.
+// So one that got stuck before it found anything is asked again.
+Result CDeduceCoreImpl::ResolveWithMoreRoom(const Term& term, const Result& known, CInferContext& stuck) {
+  constexpr double kSeconds = 0.025;
+  auto says_little = [](const Answer& single) { return single->IsNone() || single->ClassNameMatches("Any"); };
+  if (!std::ranges::all_of(known->resolved, says_little)) return known;
+
+  OwnedContext ctx(NewContext(std::min(stuck.end_time, GetNowTime() + kSeconds)));
+  ctx->fMaxTermsToLookFor = 2 * kMaxTriplesToLookFor;
+  ctx->fIgnoreCache = stuck.fIgnoreCache;
+  OwnedContext own_ctx(ctx->SubContext());
+  Result result = ComputeAndStore(term, own_ctx);
+  if (own_ctx->abandoned || result->resolved.size() < known->resolved.size()) {
+    ResolvedCache().StoreCachedResult(term, known, stuck);  // the second attempt has taken its place
+    return known;
+  }
+  stuck.ClearIncomplete();
+  if (own_ctx->fIncomplete) stuck.MarkAsIncomplete(own_ctx->fReasonIncomplete);
+  stuck.UpdateScopesSeen(own_ctx->ScopesSeen());
+  stuck.UpdateResolvedImports(own_ctx->ResolvedImports());
+  stuck.AddToNeedsScan(own_ctx->NeededScans());
   return result;
 }
 
 Result CDeduceCoreImpl::ComputeAndStore(const Term& term, CInferContext& own_ctx) {
   StackInUse stack;
   own_ctx.SetWholeExpr(term, true);
+  own_ctx.may_keep_answers = true;
   own_ctx.Log("Resolving: %r", term);
   Result result = [&] {
     LogIndent indent(own_ctx);

@@ -225,6 +225,7 @@ class CDeduceCoreImpl final : public CDeduceCore {
 
  private:
   Result ComputeAndStore(const Term& term, CInferContext& own_ctx);
+  Result ResolveWithMoreRoom(const Term& term, const Result& known, CInferContext& stuck);
   Answers TypingReplaced(const TrailerBase& base, CInferContext& ctx);
 
   enum class PropertyPart { kNone, kGetter, kSetterOrDeleter };

@@ -12,6 +12,13 @@ Reason ReasonOf(const CInferContext& ctx) { return ctx.abandoned ? CInferContext
 
 int RoomOf(const CInferContext* asker) { return asker ? asker->RoomForTerms() : int(kMaxTriplesToLookFor); }
 
+// The same for who may take an answer that was cut short. One that was found inside a question may also lack what that
+// was looking for: capped below the full room, it never serves a question of its own.
+int RoomToStore(const CInferContext* asker) {
+  const int room = RoomOf(asker);
+  return asker && room < asker->fMaxTermsToLookFor ? std::min(room, int(kMaxTriplesToLookFor) - 1) : room;
+}
+
 // Where functions call in circles nearly all is cut short somewhere, and rests on many scopes. One who asks in idle
 // time takes such an answer as it is, since all others would follow it again, too. A mere chain of calls rests on few.
 bool TakesStumps(const CInferContext* ctx, const ScopeSet& scopes) {
@@ -82,7 +89,7 @@ void CContextAwareCache::StoreCachedResult(const py::Object& key, const py::Obje
                                            bool ignore_scopes_seen) {
   if (IsTooIncompleteToStore(sub_ctx)) return Entries().RemoveFromCache(key);
   const bool may_hold_stumps = TakesStumps(&sub_ctx, sub_ctx.ScopesSeen());
-  Circumstances circumstances{ReasonOf(sub_ctx), {}, may_hold_stumps ? 0 : RoomOf(sub_ctx.fParentCtx.native())};
+  Circumstances circumstances{ReasonOf(sub_ctx), {}, may_hold_stumps ? 0 : RoomToStore(sub_ctx.fParentCtx.native())};
   ScopeSet scopes;
   if (!ignore_scopes_seen) {
     circumstances.imports = InternImports(sub_ctx.ResolvedImports());

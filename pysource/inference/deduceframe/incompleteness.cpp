@@ -39,7 +39,7 @@ void CInferContext::MarkIncompleteForRecursiveInference(const Term& term) {
 void CInferContext::MarkIncompleteForTooManyTerms() {
   Term top = _FindTopExpr(true);
   for (CInferContext* ctx = this; ctx; ctx = ctx->fParentCtx.native()) {
-    if (ctx->fWholeExpr == top) return;
+    if (ctx->fWholeExpr == top) return void(ctx->was_cut_short = true);
     ctx->fIncomplete = true;
     ctx->fReasonIncomplete = kTooManyTerms;
   }
@@ -74,25 +74,33 @@ void CInferContext::EndIsolating(const Reason& reason, bool propagate_incomplete
     fParentCtx->MarkAsIncomplete(fReasonIncomplete);
 }
 
-void CInferContext::KeepWithinCircle(py::Ref<CResolveResult> result) {
-  if (fReasonIncomplete != kRecursiveInference || abandoned) return;
-  for (CInferContext* ctx = fParentCtx.native(); ctx; ctx = ctx->fParentCtx.native())
-    if (std::ranges::count(awaited_, ctx->fWholeExpr)) {
-      CircleAnswer answer{std::move(result), awaited_, fParentCtx->RoomForTerms(), ScopesSeen(), ResolvedImports()};
-      return void(ctx->circle_answers_.insert_or_assign(fWholeExpr, std::move(answer)));
-    }
+// By the nearest context whose own term was asked for again, or else by the outermost.
+void CInferContext::KeepWhileAwaited(py::Ref<CResolveResult> result) {
+  const bool is_cut_short = fReasonIncomplete == kTooManyTerms;
+  const bool is_of_circle = fReasonIncomplete == kRecursiveInference && !awaited_.empty();
+  if (abandoned || (!is_cut_short && !is_of_circle)) return;
+  CInferContext* keeper = nullptr;
+  for (CInferContext* ctx = fParentCtx.native(); ctx; ctx = ctx->fParentCtx.native()) {
+    if (ctx->may_keep_answers) keeper = ctx;
+    if (std::ranges::count(awaited_, ctx->fWholeExpr)) break;
+  }
+  if (!keeper) return;
+  KeptAnswer answer{std::move(result),          awaited_,     is_cut_short,
+                    fParentCtx->RoomForTerms(), ScopesSeen(), ResolvedImports()};
+  std::swap(keeper->kept_answers_[fWholeExpr], answer);  // the end of an earlier one can run code
 }
 
-py::Ref<CResolveResult> CInferContext::FindWithinCircle(const Term& term) {
+py::Ref<CResolveResult> CInferContext::FindKept(const Term& term) {
   auto looks_for = [&](const Term& awaited) { return LooksFor(awaited); };
   for (CInferContext* ctx = this; ctx; ctx = ctx->fParentCtx.native()) {
-    auto found = ctx->circle_answers_.find(term);
-    if (found == ctx->circle_answers_.end()) continue;
-    const CircleAnswer answer = found->second;
+    auto found = ctx->kept_answers_.find(term);
+    if (found == ctx->kept_answers_.end()) continue;
+    const KeptAnswer answer = found->second;
     if (RoomForTerms() > answer.room || !std::ranges::all_of(answer.awaited, looks_for)) return {};
     UpdateScopesSeen(answer.scopes);
     UpdateResolvedImports(answer.imports);
     for (const Term& awaited : answer.awaited) MarkIncompleteForRecursiveInference(awaited);
+    if (answer.is_cut_short) MarkIncompleteForTooManyTerms();
     return answer.result;
   }
   return {};

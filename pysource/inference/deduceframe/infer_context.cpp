@@ -65,7 +65,7 @@ void CInferContext::Begin(CInferContext* parent, py::Ref<CLogger> logger, double
   depth_ = parent ? parent->depth_ + 1 : 0;
   fMaxTermsToLookFor = kMaxTriplesToLookFor;
   _fIsolatedCount = isolated;
-  fIncomplete = abandoned = fIgnoreCache = fDontScan = is_thorough = waited_ = false;
+  fIncomplete = abandoned = fIgnoreCache = fDontScan = is_thorough = was_cut_short = may_keep_answers = waited_ = false;
   fReasonIncomplete = {};
   active_ = true;
 }
@@ -99,7 +99,7 @@ void CInferContext::Reset() {
   fWholeExpr = {};
   shown_terms_ = {};
   std::exchange(awaited_, {});
-  std::exchange(circle_answers_, {});
+  std::exchange(kept_answers_, {});
   while (!terms_.empty()) {  // the end of a term can run code
     Term last = std::move(terms_.back().term);
     terms_.pop_back();

@@ -74,7 +74,9 @@ class CInferContext final : public py::Instance {
   bool fIncomplete = false;
   bool fIgnoreCache = false;
   bool fDontScan = false;
-  bool is_thorough = false;  // takes no answer that was cut short for others, even in idle time
+  bool is_thorough = false;       // takes no answer that was cut short for others, even in idle time
+  bool was_cut_short = false;     // somewhere in what its whole expression took there was no room for a term
+  bool may_keep_answers = false;  // for those below: it ends with its whole expression
   bool fLoggingEnabled = false;
   Reason fReasonIncomplete;
   py::Ref<CLogger> fLog;
@@ -116,10 +118,11 @@ class CInferContext final : public py::Instance {
   void StartIsolating(const Reason& reason);
   void EndIsolating(const Reason& reason, bool propagate_incomplete_up = true);
 
-  // ---- answers from within a circle, as of `a = b` and `b = a`. They lack what is still being looked for above, so no
-  // cache may have them. Until that is found they hold: else each way through a circle of many names would be followed.
-  py::Ref<CResolveResult> FindWithinCircle(const Term& term);  // empty when the asker may get further
-  void KeepWithinCircle(py::Ref<CResolveResult> result);       // what this context has found
+  // ---- answers that no cache may have. Within a circle, as of `a = b` and `b = a`, they lack what is still being
+  // looked for above. Until that is found they hold: else a circle of many names would be followed anew along each way
+  // through it. What was cut short holds for all who have no more room.
+  py::Ref<CResolveResult> FindKept(const Term& term);     // empty when there is none, or the asker may get further
+  void KeepWhileAwaited(py::Ref<CResolveResult> result);  // what this context has found
 
   // ---- what the answer rests on
   ScopeSet ScopesSeen() { return scopes_seen_.All(); }
@@ -159,16 +162,17 @@ class CInferContext final : public py::Instance {
     size_t hash;
     Term term;
   };
-  struct CircleAnswer {
+  struct KeptAnswer {
     py::Ref<CResolveResult> result;
     std::vector<Term> awaited;
+    bool is_cut_short;
     int room;
     ScopeSet scopes;
     ImportSet imports;
   };
   std::vector<SoughtTerm> terms_;
-  std::vector<Term> awaited_;  // sought above here, and asked for again below
-  absl::flat_hash_map<Term, CircleAnswer> circle_answers_;
+  std::vector<Term> awaited_;  // what contexts above are still looking for, and this one's answer lacks
+  absl::flat_hash_map<Term, KeptAnswer> kept_answers_;
   py::Object shown_terms_;  // once Python has asked for them as a set, that counts
 
   Py_ssize_t _fIsolatedCount = 0;
