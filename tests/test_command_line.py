@@ -74,6 +74,7 @@ def test_an_interrupt_ends_a_scan_without_a_word(vexa, tmp_path):
     """Also within a callback. What is in the database by then is whole."""
     (tmp_path / "program.py").write_text("x = 1\n")
     done = vexa(f"scan {tmp_path}", first="""import os, signal, sys
+signal.signal(signal.SIGINT, signal.default_int_handler)  # a process in the background may begin with it ignored
 sys.addaudithook(lambda event, said: event == "open" and "program.py" in str(said[0]) and os.kill(os.getpid(), signal.SIGINT))
 """)
     assert (done.returncode, done.stdout, done.stderr) == (-signal.SIGINT, "", "")
