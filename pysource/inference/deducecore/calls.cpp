@@ -171,10 +171,9 @@ void CDeduceCoreImpl::AddResultsOfBody(Answers& resolved, const Answer& callee, 
     };
     // The def line keeps the def's subscripts: only so do Self and what the call has bound reach the hint.
     if (def->return_hint) {
-      Answers described = ResolveHint(FullyScopedNameWithScope(body->GetDefLineScope(), def->return_hint, true), ctx);
-      if (LeafOfScopeName(body->name).starts_with("__anext__|")) return resolved.Add(Awaited(described, ctx));
+      const Term hint = FullyScopedNameWithScope(body->GetDefLineScope(), def->return_hint, true);
       const CallByArguments call{*this, resolved, trailer, ctx};
-      return add_unless_wrapped(call.OfGivenClass(*body, std::move(described)));
+      return add_unless_wrapped(call.OfGivenClass(*body, ResolveReturnHint(hint, ctx)));
     }
     if (Answers yielded = Resolve(body->ExprIn(String::Constant<"yield">()), ctx); !yielded.empty())
       return add_unless_wrapped({InferredHint(callee, "Iterator", _TypeHintForResolved(yielded, *body, ctx))});
@@ -185,17 +184,17 @@ void CDeduceCoreImpl::AddResultsOfBody(Answers& resolved, const Answer& callee, 
   resolved.Add(Resolve(body->ExprIn(String::Constant<"return">()), ctx));  // a class has its instance there
 }
 
-// `async for` awaits its items. An async def is known by what it returns, but others say Awaitable[X] or
-// Coroutine[Any, Any, X].
-Answers CDeduceCoreImpl::Awaited(const Answers& values, CInferContext& ctx) {
-  Answers awaited;
-  for (const Answer& value : values) {
-    const ScopeNamePieces cls = CutSuffixes(value->ClassName());
-    const TextPieces types = SplitSubscripts(cls.subscripts);
-    if (types.empty() || (cls.plain != "Awaitable" && cls.plain != "Coroutine")) awaited.Add(value);
-    else awaited.Add(ResolveHint(value->scope->ExprIn(types.back()), ctx));
+// Nobody knows of a call whether it is awaited, and an async def gives what it returns. So does what is declared to
+// give an Awaitable[X] or a Coroutine[Any, Any, X].
+Answers CDeduceCoreImpl::ResolveReturnHint(const Term& hint, CInferContext& ctx) {
+  Answers given;
+  for (const Answer& value : ResolveHint(hint, ctx)) {
+    const bool is_awaitable = value->IsInstanceWithName("Awaitable") || value->IsInstanceWithName("Coroutine");
+    const Terms types = is_awaitable ? value->scope->LeafSubTermList() : Terms();
+    if (types.empty()) given.Add(value);
+    else given.Add(ResolveHint(types.back(), ctx));
   }
-  return awaited;
+  return given;
 }
 
 // ---- @contextmanager and @asynccontextmanager

@@ -181,7 +181,7 @@ class CDeduceCoreImpl final : public CDeduceCore {
   void _AddResolvedsForSingleCallable(Answers& resolved, const Answer& callee, std::string_view trailer,
                                       CInferContext& ctx);
   void AddResultsOfBody(Answers& resolved, const Answer& callee, std::string_view trailer, CInferContext& ctx);
-  Answers Awaited(const Answers& values, CInferContext& ctx);
+  Answers ResolveReturnHint(const Term& hint, CInferContext& ctx);
   // What a generator def gives when it is decorated as a context manager; empty for any other def.
   Answer _TransformContextManagerReturn(const Answers& returned, CDefInfo* unpacked, const Answer& def,
                                         CInferContext& ctx);

@@ -158,7 +158,7 @@ Answers CDeduceCoreImpl::ResultsOfCallables(const Answers& values, CInferContext
         results.Add(ResultsOfCallables(Resolve(DefinitionAsHint(*alias), ctx), ctx, expanding));
     } else if (value->IsInstance() && Typing().SpecialFormOf(value) == SpecialForm::kCallable) {
       if (Terms takes_and_gives = value->scope->LeafSubTermList(); !takes_and_gives.empty())
-        results.Add(ResolveHint(takes_and_gives.back(), ctx));
+        results.Add(ResolveReturnHint(takes_and_gives.back(), ctx));
     }
   }
   return results;
