@@ -189,10 +189,9 @@ void CDeduceCoreImpl::AddResultsOfBody(Answers& resolved, const Answer& callee, 
 Answers CDeduceCoreImpl::ResolveReturnHint(const Term& hint, CInferContext& ctx) {
   Answers given;
   for (const Answer& value : ResolveHint(hint, ctx)) {
-    const bool is_awaitable = value->IsInstanceWithName("Awaitable") || value->IsInstanceWithName("Coroutine");
-    const Terms types = is_awaitable ? value->scope->LeafSubTermList() : Terms();
-    if (types.empty()) given.Add(value);
-    else given.Add(ResolveHint(types.back(), ctx));
+    if (Term awaited = value->IsInstance() ? Typing().AwaitedOf(*value->scope) : nullptr)
+      given.Add(ResolveHint(awaited, ctx));
+    else given.Add(value);
   }
   return given;
 }

@@ -85,6 +85,7 @@ class CTypingGenericSupport : public CDestroyable {
   // The members of a subscripted Optional, Union or Type; no answers for most other subscripted forms. Without a value
   // the single stays what it is.
   virtual std::optional<Answers> ExpandSpecialForm(const Answer& single, CInferContext& ctx);
+  Term AwaitedOf(CScope& type);  // the X of Awaitable[X] and Coroutine[Any, Any, X], empty for all others
   virtual std::vector<Answers> _ResolveEachSubscript(std::string_view subscripts, CScope& scope, bool hint,
                                                      CInferContext& ctx);
 

@@ -38,6 +38,13 @@ SpecialForm CTypingGenericSupport::SpecialFormOf(const Answer& single) {
   return SpecialFormNamed(single->GetDefinedScope()->name);
 }
 
+Term CTypingGenericSupport::AwaitedOf(CScope& type) {
+  if (!Places().IsTypingLoc(type.loc)) return {};
+  std::string_view name = CutSuffixes(type.name).plain;
+  Terms subscripts = name == "Awaitable" || name == "Coroutine" ? type.LeafSubTermList() : Terms();
+  return subscripts.empty() ? nullptr : subscripts.back();
+}
+
 ScopeName CTypingGenericSupport::IsSpecialFormReturnsName(const Answer& single) {
   if (SpecialFormOf(single) == SpecialForm::kNone) return {};
   return single->kind() == kInstanceKind ? single->scope_name() : single->GetDefinedScopeName();

@@ -116,6 +116,7 @@ class CCallableSupport : public CDestroyable {
   void _VisitArgDuringMatch(_CPerOverloadMatchData& match, _CCallableMatchData& call, ArgPair pair, CInferContext& ctx);
   MatchCode _MatchSingleArg(CArgTextInfo& invoke_arg, _CSingleOverloadArgData& parameter, _CCallableMatchData& call,
                             TypeVarBindings& bindings, CInferContext& ctx);
+  bool MayBeAwaited(ValueTypes& value, const DetailsSet& wanted, TypeVarBindings& bindings, CInferContext& ctx);
   std::vector<Answer> _FindMatchingFromOverloadGroup(_COverloadGroup& group, std::string_view trailer,
                                                      bool arg_mismatches_ok, CInferContext& ctx);
   Overloads _FindMatchingTwoPlusOverloads(_COverloadGroup& group, _CCallableMatchData& call, bool arg_mismatches_ok,

@@ -64,7 +64,16 @@ MatchCode CCallableSupport::_MatchSingleArg(CArgTextInfo& invoke_arg, _CSingleOv
   for (const Details& type : Store().GetDetailsSet(types, ctx))
     for (const Details& other : wanted)
       if (MayStandFor(*type, *other, ctx)) return kCouldMatches;
-  return kDoesNotMatch;
+  return MayBeAwaited(*value.types, wanted, bindings, ctx) ? kCouldMatches : kDoesNotMatch;
+}
+
+// Of a call it is known what comes of awaiting it: asyncio.run(load()) takes that for a Coroutine.
+bool CCallableSupport::MayBeAwaited(ValueTypes& value, const DetailsSet& wanted, TypeVarBindings& bindings,
+                                    CInferContext& ctx) {
+  return std::ranges::any_of(wanted, [&](const Details& hint) {
+    Term awaited = Typing().AwaitedOf(hint->DefinedScope());
+    return awaited && IsTypesOfCompatible(value, *py::New<_CHintInfo>(awaited), bindings, ctx);
+  });
 }
 
 // ---- the overloads of one def
