@@ -217,6 +217,20 @@ def test_what_takes_many_steps_is_known_after_a_restart_too(open_workspace):
     assert workspace.Resolve("main.py", 1, "f12()") == [("instance", "builtins", "int")]
 
 
+def test_a_question_that_needs_many_steps_may_meet_what_there_was_no_time_for(open_workspace):
+    calls = "".join(f"def f{i}():\n    return f{i - 1}()\n" for i in range(1, 13))
+    workspace = open_workspace({"main.py": f"def f0():\n    return 1\n{calls}slow = x\nif x:\n    y = slow\nelse:\n    y = f12()\n"})
+    engine = workspace.fManager.fDeduceCore._fNativeEngine
+    engine.ClearAllCaches()
+    late = engine.NewContext()
+    late._fStartTime = 0  # it has had its time
+    late._Abandon()
+    slow = namefacts.GlobalScope(workspace.Location("main.py")).ExprIn("slow")
+    engine._fResolvedCache.StoreCachedResult(slow, deduceframe.ResolveResult(frozenset(), None), late)
+    assert workspace.Resolve("main.py", 1, "y") == [("instance", "builtins", "int")]
+    assert workspace.fIncomplete == "out-of-time"
+
+
 def test_prefixes_and_the_logical_line_go_into_the_answer(workspace, engine, main):
     places = workspace.fManager.fLocCache
     answer = engine._SingleResolvedInfo(b":B:sint|0| x :L12", main)

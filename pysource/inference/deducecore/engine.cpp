@@ -152,7 +152,6 @@ Result CDeduceCoreImpl::ResolveWithMoreRoom(const Term& term, const Result& know
     ResolvedCache().StoreCachedResult(term, known, stuck);  // the second attempt has taken its place
     return known;
   }
-  stuck.ClearIncomplete();
   if (own_ctx->fIncomplete) stuck.MarkAsIncomplete(own_ctx->fReasonIncomplete);
   stuck.UpdateScopesSeen(own_ctx->ScopesSeen());
   stuck.UpdateResolvedImports(own_ctx->ResolvedImports());
