@@ -89,6 +89,10 @@ Result CDeduceCoreImpl::_ResolveGetAttr(const TrailerBase& base, std::string_vie
     found.Add(values.empty() ? GivenByGetattr(owner, term, ctx) : values);
   }
   if (IsSuper(base.term)) found = BoundToReceiver(found, base.term->scope, ctx);
+  // Where a subclass has `_shop = None`, an inherited method still knows what it sets there itself.
+  if (base.term && base.term->scope->IsLeafSpecialized() && !found.empty() &&
+      std::ranges::all_of(found, &CSingleResolvedInfo::IsNone))
+    found.Add(Resolve(base.term->scope->UnspecializedLeaf()->ExprIn(StrConcat({base.term->name, part})), ctx));
   // A def that yields is known as an Iterator, async or not.
   if (found.empty() && part == ".__aiter__") return _ResolveGetAttr(base, ".__iter__", ctx);
   if (found.empty() && part == ".__anext__") return _ResolveGetAttr(base, ".__next__", ctx);
