@@ -185,6 +185,13 @@ bool SaysNothing(const Answers& answers, CDeduceCoreImpl& engine, CInferContext&
   return !is_only_none;
 }
 
+// Of `self.shop = shop or None` it may be that only the None is known.
+bool SetsOnlyNone(const LookupResults& found, CDeduceCoreImpl& engine, CInferContext& ctx) {
+  for (const Answer& single : CSingleResolvedIter(found, engine, ctx, KindsOf(_kFilterForResolveInfoBytes)))
+    if (single->kind() != kTypeHintKind && !single->IsLiteral("None")) return false;
+  return true;
+}
+
 bool MayHoldHint(const LookupResult& result) { return InfoContains(result.records, kTypeHintPrefix); }
 
 bool MayHoldDef(const LookupResult& result) { return InfoDefinesScope(result.records); }
@@ -247,7 +254,8 @@ Result CDeduceCoreImpl::ResolveNextStarImport(Result answer, const LookupResults
 // None hides what that one binds, but neither its annotation nor what the class's own class methods set.
 Result CDeduceCoreImpl::ResolveNextHolder(const Result& first, const LookupResults& found, const Term& term,
                                           CInferContext& ctx) {
-  const bool is_known = !SaysNothing(first->resolved, *this, ctx);
+  const bool is_known = !SaysNothing(first->resolved, *this, ctx) &&
+                        (!std::ranges::all_of(first->resolved, IsNone) || SetsOnlyNone(found, *this, ctx));
   const py::Ref<CScope> holder = found[0].key->for_scope;
   auto counts = [&](const LookupResult& next) {
     CScope& scope = *next.key->for_scope;
