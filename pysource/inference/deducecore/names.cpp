@@ -97,8 +97,9 @@ class Definitions {
     if (!parameter.scope->IsLeafSpecialized()) return false;
     Answers receiver = engine_.ReceiverOf(parameter.scope, ctx_);
     for (const Answer& value : receiver) {
-      const bool is_class = parameter.kind() != kSelfKind && value->IsInstance();  // of __new__ an instance is known
-      found_.Add(is_class ? CreateSingleResolvedForClass(value->GetClassScope()) : value);
+      // Of __new__ the instance is known that it makes; its `cls` is the class all the same.
+      const bool is_made = parameter.kind() != kSelfKind && value->IsInstance();
+      found_.Add(is_made ? CreateSingleResolvedForClass(value->GetClassScope()) : value);
     }
     return !receiver.empty();
   }

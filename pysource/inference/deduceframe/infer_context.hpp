@@ -75,8 +75,8 @@ class CInferContext final : public py::Instance {
   bool fIgnoreCache = false;
   bool fDontScan = false;
   bool is_thorough = false;       // takes no answer that was cut short for others, even in idle time
-  bool was_cut_short = false;     // somewhere in what its whole expression took there was no room for a term
-  bool may_keep_answers = false;  // for those below: it ends with its whole expression
+  bool was_cut_short = false;     // of the outermost whole expression: somewhere below it there was no room for a term
+  bool may_keep_answers = false;  // of contexts below: it lasts just as long as its whole expression is looked for
   bool fLoggingEnabled = false;
   Reason fReasonIncomplete;
   py::Ref<CLogger> fLog;
@@ -122,7 +122,7 @@ class CInferContext final : public py::Instance {
   // looked for above. Until that is found they hold: else a circle of many names would be followed anew along each way
   // through it. What was cut short holds for all who have no more room.
   py::Ref<CResolveResult> FindKept(const Term& term);     // empty when there is none, or the asker may get further
-  void KeepWhileAwaited(py::Ref<CResolveResult> result);  // what this context has found
+  void KeepWhileAwaited(py::Ref<CResolveResult> result);  // what was found for its own whole expression, if it is such
 
   // ---- what the answer rests on
   ScopeSet ScopesSeen() { return scopes_seen_.All(); }
