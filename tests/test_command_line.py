@@ -166,14 +166,14 @@ threading.Thread(target=fill, args=(box,)).start()
 def test_a_stop_runs_none_of_the_programs_code(vexa, tmp_path):
     """It may want a lock that is held there. What an object has stored is shown instead."""
     program = tmp_path / "program.py"
-    program.write_text("""import collections, dataclasses, threading
+    program.write_text("""import collections, dataclasses, threading, types
 lock = threading.Lock()
 class Thing: pass
 class Item(Thing):
     def __init__(self): self.name = "tea"
     def __repr__(self):
         with lock: return self.name
-    def sell(self, basket, by_name, order, orders, queue, slots, method):
+    def sell(self, basket, by_name, order, orders, prices, queue, slots, method):
         with lock:
             return method
 class Slots:
@@ -186,17 +186,19 @@ class Order:
     item: Item
 class Basket(list):
     __repr__ = __len__ = __iter__ = Item.__repr__
+class Prices(dict):
+    __repr__ = __len__ = items = Item.__repr__
 item = Item()
 order = Order(0, item)
-item.sell(Basket([item]), collections.defaultdict(list, tea=[item]), order, {1: item}.values(), collections.deque([item]),
-          Slots(), item.sell)
+item.sell(Basket([item]), collections.defaultdict(list, tea=[item]), order, {1: item}.values(),
+          types.MappingProxyType(Prices(tea=1)), collections.deque([item]), Slots(), item.sell)
 """)
     shown = dict(row.strip().split(" = ") for row in vexa(f"trace {program} 10").stdout.splitlines()[1:])
     assert shown.pop("method").startswith("<function Item.sell")
     assert shown == {
         "basket": "Basket [Item {'name': 'tea'}]", "by_name": "defaultdict {'tea': [Item {'name': 'tea'}]}",
         "order": "Order {'item': Item {'name': 'tea'}, '_state': 0}", "orders": "dict_values([Item {'name': 'tea'}])",
-        "queue": "deque([Item {'name': 'tea'}])", "self": "Item {'name': 'tea'}",
+        "prices": "mappingproxy(Prices {'tea': 1})", "queue": "deque([Item {'name': 'tea'}])", "self": "Item {'name': 'tea'}",
         "slots": "Slots {'n': 1}"}
 
 

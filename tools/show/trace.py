@@ -2,6 +2,7 @@
 import codecs
 import collections
 import contextlib
+import gc
 import io
 import itertools
 import linecache
@@ -12,8 +13,7 @@ import types
 
 LONGEST = 60
 LIBRARY = (os.path.dirname(os.__file__), "<frozen ")
-BRACKETS = {list: "[]", tuple: "()", set: "{}", dict: "{}", frozenset: ("frozenset({", "})"),
-            types.MappingProxyType: ("mappingproxy({", "})")}
+BRACKETS = {list: "[]", tuple: "()", set: "{}", dict: "{}", frozenset: ("frozenset({", "})")}
 VIEWS = [view() for table in ({}, collections.OrderedDict()) for view in (table.keys, table.values, table.items)]
 BRACKETS |= {type(like): (type(like).__name__ + "([", "])") for like in (collections.deque(), *VIEWS)}
 
@@ -46,6 +46,11 @@ def pieces(value, around=()):
         value = value.__func__              # which says as much, and doesn't ask the object for its repr()
     elif type(value) in (str, bytes, bytearray):
         value = value[:LONGEST]
+    elif type(value) is types.MappingProxyType:     # it would ask the mapping behind it, which may be the program's own
+        yield "mappingproxy("
+        yield from pieces(*gc.get_referents(value), around)
+        yield ")"
+        return
     kind = describing_class(value)
     if kind is not type(value) and (kind in BRACKETS or kind.__repr__ is object.__repr__):
         yield type(value).__name__ + " "
@@ -57,7 +62,7 @@ def pieces(value, around=()):
     elif id(value) in around:
         yield opening + "..." + closing
     else:
-        entries = kind.items(value) if hasattr(kind, "items") else zip(kind.__iter__(value))
+        entries = dict.items(value) if kind is dict else zip(kind.__iter__(value))
         for entry in list(itertools.islice(entries, LONGEST)):      # other threads may change it meanwhile
             for separator, part in zip((opening, ": "), entry):
                 yield separator
