@@ -282,14 +282,16 @@ def test_statistics_of_requests_and_runs(tmp_path, database):
     ("main:*", PRIMARY, "CWholeFilePrimaryScanner"), ("main:", PRIMARY, "CSingleScopePrimaryScanner"),
     ("main:*", DERIVED, "CWholeFileSecondaryScanner"), ("main:", DERIVED, "CSingleScopeSecondaryScanner")])
 def test_a_scanner_lives_no_longer_than_its_text(project, monkeypatch, tmp_path, text, scan_name, scanner_class):
-    p = project(main="x = 1\n", other="")
-    scanners = Scanners(monkeypatch, scanner_class, blockreader.kTimedOut)
+    p = project(main="x = 1\n", other="", unused="")
+    scanners, unused = Scanners(monkeypatch, scanner_class, blockreader.kTimedOut), p.w.Location("unused.py")
     for change in (lambda: ((tmp_path / "main.py").write_text("x = 2\n"), p.w.Refresh()),
                    p.planner.FlushQueue,
                    lambda: p.w.Edit("main.py", "x = 3\n")):
         p.mgr.fSweepPlanner.TryToScanNow(p.scope("main:"), [PRIMARY] * (scan_name == DERIVED), math.inf)
         p.begin(text, scan_name)
         p.w.Edit("other.py", f"y = {len(scanners)}\n")
+        p.mgr.fCacheMgr.GetAnalysis(unused, True)
+        p.mgr.fCacheMgr.DropAnalysis(unused)
         assert not scanners[-1].destroyed()
         change()
         assert scanners[-1].destroyed()

@@ -47,10 +47,11 @@ void CSweepPlanner::DropUnfinishedScans(const LocationCollection& locs) {
   drop_from(secondary_scope_scanners_);
 }
 
-void CSweepPlanner::DropUnfinishedPrimaryScans() {
-  for (const Location& loc : KeysOf(primary_file_scanners_)) DropUnfinishedScan(primary_file_scanners_, loc);
+// Only these read the lines of a file, and of no other.
+void CSweepPlanner::DropUnfinishedPrimaryScans(const Location& loc) {
+  DropUnfinishedScan(primary_file_scanners_, loc);
   for (const py::Ref<CScope>& scope : KeysOf(primary_scope_scanners_))
-    DropUnfinishedScan(primary_scope_scanners_, scope);
+    if (LocOf(scope) == loc) DropUnfinishedScan(primary_scope_scanners_, scope);
 }
 
 void CSweepPlanner::AbandonScansDependingOnLocs(const LocationCollection& locs) {

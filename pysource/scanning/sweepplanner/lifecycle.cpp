@@ -65,10 +65,11 @@ void CSweepPlanner::ConnectToIde() {
                     py::MakeFunction<handler>("on_buffer_change", {{"text_cache"}}, self()));
   }
   listen_to_class(analysis_class, "active-edit-lineno-changed", BoundMethod<"_CB_ActiveEditLinenoChanged">(this));
-  // One of them may have been reading its lines. The others lose little.
-  py::Object on_etherealized =
-      py::MakeFunction<[](Self p) { p.DropUnfinishedPrimaryScans(); }>("on_etherealized", {}, self());
-  listen_to_class(analysis_class, "etherealized", without_arguments(on_etherealized));
+  constexpr auto on_etherealized = [](Self p, py::Object ana) {
+    p.DropUnfinishedPrimaryScans(Attr<"fLocation", Location>(ana));
+  };
+  listen_to_class(analysis_class, "etherealized",
+                  py::MakeFunction<on_etherealized>("on_etherealized", {{"ana"}}, self()));
 
   if (Attr<"kAvailRemoteSupport", bool>(Global<"config">())) {
     py::Object farlink = py::Import("vexabase.farlink"), containers = py::Import("vexabase.containers");

@@ -225,7 +225,7 @@ class CSweepPlanner : public CDestroyable {
 
   void InitTables();
   void ConnectToIde();
-  void DropUnfinishedPrimaryScans();
+  void DropUnfinishedPrimaryScans(const Location& loc);
   void OnModified(const py::Object& ana);
   void OnBufferChange(const py::Object& text_cache);
   void OnExternalMod(const LocationCollection& changed);
