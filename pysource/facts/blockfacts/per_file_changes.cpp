@@ -101,7 +101,7 @@ void _CPerFileEntry::InvalidateAll(FactsKeys& changed_key_set) {
   ChangedDict changed = ChangedDict::New();
   _AddToChangedDict(changed, WildcardScope(loc));
   Cache()._EmitScopesModified(changed);
-  // What a file has taught that is gone is awaited no more: else whatever is learned meanwhile would rest on it.
+  // From a file that is gone nothing is awaited any more: else whatever is learned meanwhile would rest on it.
   if (disk_mtime == kFileDoesNotExistMtime) Cache().FinishedWithScans(WildcardScope(loc), String::Constant<"*">());
 }
 

@@ -54,7 +54,8 @@ static NodeList ItemsInHead(CNode* iterable) {
   constexpr size_t kMaxItems = 8;  // of a long table the first rows tell enough
   iterable = DropSimpleParens(iterable);
   auto* text = As<CStringLiteral>(iterable);
-  if (text && !TextIs(text->GetNonRawPrefixChar(), "b")) return {py::Ref<CNode>(text)};  // it consists of texts
+  if (text && py::ViewStr(text->GetStringPrefix().get()).find_first_of("bBtT") == std::string_view::npos)
+    return {py::Ref<CNode>(text)};  // it consists of texts, unlike bytes and templates
   NodeList items = ElementsOf(iterable);
   auto says_little = [](auto& item) { return Is<CStarExpression>(item.native()) || Is<CNumberLiteral>(item.native()); };
   if (std::ranges::any_of(items, says_little)) return {};
