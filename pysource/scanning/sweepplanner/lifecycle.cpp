@@ -65,7 +65,7 @@ void CSweepPlanner::ConnectToIde() {
                     py::MakeFunction<handler>("on_buffer_change", {{"text_cache"}}, self()));
   }
   listen_to_class(analysis_class, "active-edit-lineno-changed", BoundMethod<"_CB_ActiveEditLinenoChanged">(this));
-  constexpr auto on_etherealized = [](Self p, py::Object ana) {
+  constexpr auto on_etherealized = [](Self p, py::Object ana, py::Rest) {
     p.DropUnfinishedPrimaryScans(Attr<"fLocation", Location>(ana));
   };
   listen_to_class(analysis_class, "etherealized",
