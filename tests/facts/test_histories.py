@@ -691,3 +691,12 @@ def test_what_another_module_sets_in_a_module_survives_its_save(open_workspace):
     w.Save("p/conn.py")
     w.Settle()
     assert w.Resolve("p/conn.py", 1, "A()") == [("instance", "patch", "B")]
+
+
+def test_what_calls_teach_survives_each_save_where_a_later_def_sets_what_they_call(open_workspace):
+    game = "import lib\nplayer = lib.Player()\ndef arm():\n    player.gun = lib.Gun()\nplayer.gun.aim(1)\n"
+    w = open_workspace({"lib.py": "class Gun:\n    def aim(self, at):\n        at\nclass Player: pass\n", "game.py": game})
+    for step, *text in ("Edit", game + "x = 1\n"), ("Save",), ("Edit", game + "y = 1\n"), ("Save",):
+        getattr(w, step)("game.py", *text)
+        w.Settle()
+        assert w.Resolve("lib.py", 3, "at") == INT

@@ -123,7 +123,7 @@ void CInfoCacheImpl::AddBlockFactsListForSingleScan(const py::Ref<CScope>& scann
     // A function whose own scan has learned nothing so far has no dependants, yet its first arguments are news to it.
     if (change == kInfoChanged && (!dep_keys.empty() || !_IsPrimaryKey(info->key)))
       _MaybeInvalidateDependantScans(*info, dep_keys, needs_scan);
-    if (is_derived && change == kInfoChanged) TellSeekers(*info, needs_scan);
+    if (is_derived && (change == kInfoChanged || was_hidden)) TellSeekers(*info, needs_scan);
     if (is_derived && info->IsArgOnlyRecord()) TellAnew(*info, change, was_hidden, retold, needs_scan);
     changes.Note(scope, change, was_hidden);
   }
