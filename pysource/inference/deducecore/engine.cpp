@@ -139,7 +139,7 @@ Result CDeduceCoreImpl::ResolveToResult(const Term& term, CInferContext* ctx) {
 // How far a question gets with its room for terms depends on what is in the cache, and after a restart that is nothing.
 // So one that got stuck before it found anything is asked again.
 Result CDeduceCoreImpl::ResolveWithMoreRoom(const Term& term, const Result& known, CInferContext& stuck) {
-  constexpr double kSeconds = 0.025;
+  constexpr double kSeconds = 0.1;
   auto says_little = [](const Answer& single) { return single->IsNone() || single->ClassNameMatches("Any"); };
   if (!std::ranges::all_of(known->resolved, says_little)) return known;
 
