@@ -199,6 +199,7 @@ def test_program(interpreter, program, stops, tmp_path):
 def test_a_program_imports_what_lies_beside_it_and_not_beside_a_link_to_it(interpreter, safe_path, tmp_path):
     (tmp_path / "programs").mkdir()
     (tmp_path / "programs/program.py").write_text("""import sys
+sys.dont_write_bytecode = True              # or 2.7 names another file the next time
 try:
     import program
 except ImportError:
