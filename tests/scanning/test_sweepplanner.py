@@ -284,9 +284,11 @@ def test_statistics_of_requests_and_runs(tmp_path, database):
 def test_a_scanner_lives_no_longer_than_its_text(project, monkeypatch, tmp_path, text, scan_name, scanner_class):
     p = project(main="x = 1\n", other="", unused="")
     scanners, unused = Scanners(monkeypatch, scanner_class, blockreader.kTimedOut), p.w.Location("unused.py")
-    for change in (lambda: ((tmp_path / "main.py").write_text("x = 2\n"), p.w.Refresh()),
-                   p.planner.FlushQueue,
-                   lambda: p.w.Edit("main.py", "x = 3\n")):
+    changes = [lambda: ((tmp_path / "main.py").write_text("x = 2\n"), p.w.Refresh()), p.planner.FlushQueue,
+               lambda: p.w.Edit("main.py", "x = 3\n")]
+    if scan_name == PRIMARY:            # it may have read the lines of any, unless it is told whose have gone
+        changes.insert(0, lambda: p.mgr.fCacheMgr.GetAnalysis(unused, True).emit("etherealized"))
+    for change in changes:
         p.mgr.fSweepPlanner.TryToScanNow(p.scope("main:"), [PRIMARY] * (scan_name == DERIVED), math.inf)
         p.begin(text, scan_name)
         p.w.Edit("other.py", f"y = {len(scanners)}\n")
@@ -295,7 +297,7 @@ def test_a_scanner_lives_no_longer_than_its_text(project, monkeypatch, tmp_path,
         assert not scanners[-1].destroyed()
         change()
         assert scanners[-1].destroyed()
-    assert len(scanners) == 3
+    assert len(scanners) == len(changes)
 
 
 @pytest.mark.parametrize("end", ["Save", "Close"])

@@ -47,11 +47,12 @@ void CSweepPlanner::DropUnfinishedScans(const LocationCollection& locs) {
   drop_from(secondary_scope_scanners_);
 }
 
-// Only these read the lines of a file, and of no other.
+// Only these read the lines of a file, and of no other. Without a file all are dropped.
 void CSweepPlanner::DropUnfinishedPrimaryScans(const Location& loc) {
-  DropUnfinishedScan(primary_file_scanners_, loc);
+  for (const Location& file : KeysOf(primary_file_scanners_))
+    if (!loc || file == loc) DropUnfinishedScan(primary_file_scanners_, file);
   for (const py::Ref<CScope>& scope : KeysOf(primary_scope_scanners_))
-    if (LocOf(scope) == loc) DropUnfinishedScan(primary_scope_scanners_, scope);
+    if (!loc || LocOf(scope) == loc) DropUnfinishedScan(primary_scope_scanners_, scope);
 }
 
 void CSweepPlanner::AbandonScansDependingOnLocs(const LocationCollection& locs) {

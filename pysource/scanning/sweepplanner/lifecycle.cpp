@@ -65,11 +65,11 @@ void CSweepPlanner::ConnectToIde() {
                     py::MakeFunction<handler>("on_buffer_change", {{"text_cache"}}, self()));
   }
   listen_to_class(analysis_class, "active-edit-lineno-changed", BoundMethod<"_CB_ActiveEditLinenoChanged">(this));
-  constexpr auto on_etherealized = [](Self p, py::Object ana, py::Rest) {
-    p.DropUnfinishedPrimaryScans(Attr<"fLocation", Location>(ana));
+  constexpr auto on_etherealized = [](Self p, py::Object ana, py::Rest) {  // not everybody says whose it was
+    p.DropUnfinishedPrimaryScans(ana.IsNone() ? Location() : Attr<"fLocation", Location>(ana));
   };
   listen_to_class(analysis_class, "etherealized",
-                  py::MakeFunction<on_etherealized>("on_etherealized", {{"ana"}}, self()));
+                  py::MakeFunction<on_etherealized>("on_etherealized", {{"ana", nullptr}}, self()));
 
   if (Attr<"kAvailRemoteSupport", bool>(Global<"config">())) {
     py::Object farlink = py::Import("vexabase.farlink"), containers = py::Import("vexabase.containers");
