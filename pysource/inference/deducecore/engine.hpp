@@ -96,6 +96,9 @@ class CDeduceCoreImpl final : public CDeduceCore {
                                               CInferContext& ctx, int depth = 0);
   Result _FindResolvedForUnaryOperator(std::string_view op, CNode* operand, CScope& scope, CInferContext& ctx,
                                        int depth = 0);
+  // 2 * 0.5 is a float, and 2 * array an array: a number leaves it to what can hold more.
+  Result ResultOfOperator(const Result& left, std::string_view op, CNode* right, CScope& scope, CInferContext& ctx,
+                          int depth);
   Result _FindResolvedsForSlotResult(const Result& operand, std::string_view slot, CInferContext& ctx);
 
   // ---- names.cpp

@@ -1,5 +1,5 @@
 // Expressions that have to be parsed. An operator gives what the method of its left operand returns; the right one
-// takes no part. Names and trailers in the tree go back to being terms.
+// takes no part, unless the left one is a mere number. Names and trailers in the tree go back to being terms.
 #include "pysource/inference/constantdata/literal_support.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
@@ -7,18 +7,44 @@
 
 namespace {
 
-using Slot = std::pair<std::string_view, std::string_view>;  // an operator, and its method as a trailer
+struct Operator {
+  std::string_view text;
+  std::string_view method;          // as a trailer
+  std::string_view reflected = {};  // that of the right operand, which the left one may leave it to
+};
 
-constexpr Slot kSlotForBinaryOpStr[] = {
-    {"==", ".__eq__"}, {"!=", ".__ne__"},    {"<>", ".__ne__"},     {"<", ".__lt__"},        {"<=", ".__le__"},
-    {">", ".__gt__"},  {">=", ".__ge__"},    {"+", ".__add__"},     {"-", ".__sub__"},       {"*", ".__mul__"},
-    {"%", ".__mod__"}, {"@", ".__matmul__"}, {"/", ".__truediv__"}, {"//", ".__floordiv__"}, {"**", ".__pow__"},
-    {"&", ".__and__"}, {"|", ".__or__"},     {"^", ".__xor__"},     {"<<", ".__lshift__"},   {">>", ".__rshift__"}};
-constexpr Slot kSlotForUnaryOpStr[] = {{"-", ".__neg__"}, {"+", ".__pos__"}, {"~", ".__invert__"}};
+constexpr Operator kBinaryOperators[] = {
+    {"==", ".__eq__", ".__eq__"},           {"!=", ".__ne__", ".__ne__"},
+    {"<>", ".__ne__", ".__ne__"},           {"<", ".__lt__", ".__gt__"},
+    {"<=", ".__le__", ".__ge__"},           {">", ".__gt__", ".__lt__"},
+    {">=", ".__ge__", ".__le__"},           {"+", ".__add__", ".__radd__"},
+    {"-", ".__sub__", ".__rsub__"},         {"*", ".__mul__", ".__rmul__"},
+    {"%", ".__mod__", ".__rmod__"},         {"@", ".__matmul__", ".__rmatmul__"},
+    {"/", ".__truediv__", ".__rtruediv__"}, {"//", ".__floordiv__", ".__rfloordiv__"},
+    {"**", ".__pow__", ".__rpow__"},        {"&", ".__and__", ".__rand__"},
+    {"|", ".__or__", ".__ror__"},           {"^", ".__xor__", ".__rxor__"},
+    {"<<", ".__lshift__", ".__rlshift__"},  {">>", ".__rshift__", ".__rrshift__"}};
+constexpr Operator kUnaryOperators[] = {{"-", ".__neg__"}, {"+", ".__pos__"}, {"~", ".__invert__"}};
 
-std::string_view SlotFor(std::string_view op, std::span<const Slot> slots) {  // empty when it has none
-  auto found = std::ranges::find(slots, op, &Slot::first);
-  return found == slots.end() ? std::string_view() : found->second;
+const Operator* FindOperator(std::string_view text, std::span<const Operator> operators) {  // null: it has no method
+  auto found = std::ranges::find(operators, text, &Operator::text);
+  return found == operators.end() ? nullptr : &*found;
+}
+
+// The builtin numbers. Each leaves an operation to those behind it, and to whatever is no such number.
+constexpr std::string_view kNumbers[] = {"bool", "int", "float", "complex"};
+
+size_t PlaceAmongNumbers(const Answer& value, CPlaceStash& places) {
+  if (!places.IsBuiltinLoc(value->loc())) return std::size(kNumbers);
+  return std::ranges::find_if(kNumbers, [&](auto cls) { return value->IsInstanceWithName(cls); }) - kNumbers;
+}
+
+// Of whichever stands last. What isn't known is no number.
+size_t PlaceAmongNumbers(const Answers& values, CPlaceStash& places) {
+  std::optional<size_t> last;
+  for (const Answer& value : values)
+    if (!value->IsNone()) last = std::max(last.value_or(0), PlaceAmongNumbers(value, places));
+  return last.value_or(std::size(kNumbers));
 }
 
 bool AlwaysGivesBool(std::string_view op) { return op == "in" || op == "not in" || op == "is" || op == "is not"; }
@@ -39,23 +65,6 @@ std::string_view ClassOfString(CStringLiteral& literal, int major_version) {
   if (major_version == 2) return prefix == "u" ? "unicode" : "str";
   if (prefix == "t") return BuiltinTypeNames().kTemplateClass;
   return prefix == "b" ? "bytes" : "str";
-}
-
-// numpy's operators have a dozen overloads, each with subscripts of its own for the array that it gives. In a chain of
-// operators these would multiply, so of a class with many only the class itself goes on.
-Result WithoutManySubscripts(const Result& operand) {
-  constexpr size_t kMaxOfOneClass = 6;
-  if (operand->resolved.size() <= kMaxOfOneClass) return operand;
-  OrderedMap<py::Ref<CScope>, Answers> by_class;
-  for (const Answer& single : operand->resolved)
-    if (single->IsInstance(/*include_literals=*/false)) by_class[single->scope->UnspecializedLeaf()].Add(single);
-  Answers values = operand->resolved;
-  for (const auto& [cls, instances] : by_class) {
-    if (instances.size() <= kMaxOfOneClass) continue;
-    values.RemoveIf([&](const Answer& single) { return instances.Contains(single); });
-    values.Add(CreateSingleResolvedForInstance(cls));
-  }
-  return ResolveResult(std::move(values));
 }
 
 }  // namespace
@@ -81,13 +90,13 @@ Result CDeduceCoreImpl::_ResolveNode(CNode* node, CScope& scope, CInferContext& 
   }
   if (Is<CPower>(node) && node->GetChildCount() == 3 && String(node->GetChildText(1)) == "**") {
     Result base = _ResolveNode(node->GetChild(0).native(), scope, ctx, depth + 1);
-    return _FindResolvedsForSlotResult(WithoutManySubscripts(base), SlotFor("**", kSlotForBinaryOpStr), ctx);
+    return ResultOfOperator(base, "**", node->GetChild(2).native(), scope, ctx, depth);
   }
   auto* atom = As<CAtom>(node);
   if (atom && String(atom->GetInitialBracket()) == "(" && atom->GetChildCount() == 3 && !IsTupleLiteralNode(atom))
     return _ResolveNode(atom->GetChild(1).native(), scope, ctx, depth + 1);
   if (auto* number = As<CNumberLiteral>(node))
-    return ValueOfClass(*this, IsFloatNumber(py::ViewStr(number->fText.get())) ? "float" : "int", &scope, ctx);
+    return ValueOfClass(*this, ClassOfNumber(py::ViewStr(number->fText.get())), &scope, ctx);
   if (auto* string = As<CStringLiteral>(node))
     return ValueOfClass(*this, ClassOfString(*string, Places().GetPythonMajorVersion()), &scope, ctx);
 
@@ -107,24 +116,36 @@ void CDeduceCoreImpl::_AddResolvedsForOperatorExpressionNode(Answers& resolved, 
   }
   if (first_op == "|")
     if (Result classes = _FindResolvedForOrTypingUnionExpr(op_node, scope, ctx)) return resolved.Add(classes->resolved);
+  if (first_op == "or" || first_op == "and") return;  // what they choose from has records of its own
 
   Result so_far = AlwaysGivesBool(first_op) ? NoAnswers() : _ResolveNode(first.native(), scope, ctx, depth + 1);
   for (Py_ssize_t i = 1; i < count; ++i) {
     String op(op_node.GetOperatorStr(i - 1));
-    std::string_view slot = SlotFor(op, kSlotForBinaryOpStr);
     if (AlwaysGivesBool(op)) so_far = SomeBool(*this, ctx);
-    else if (!slot.empty()) so_far = _FindResolvedsForSlotResult(WithoutManySubscripts(so_far), slot, ctx);
-    else return;
+    else so_far = ResultOfOperator(so_far, op, op_node.GetTerm(i).native(), scope, ctx, depth);
     // Every step of a long chain may come from the cache, which doesn't look at the clock.
     if (so_far->resolved.empty() || ctx.OutOfTime()) return;
   }
   resolved.Add(so_far->resolved);
 }
 
+Result CDeduceCoreImpl::ResultOfOperator(const Result& left, std::string_view text, CNode* right, CScope& scope,
+                                         CInferContext& ctx, int depth) {
+  const Operator* op = FindOperator(text, kBinaryOperators);
+  if (!op) return NoAnswers();
+  const size_t place = PlaceAmongNumbers(left->resolved, Places());
+  if (place < std::size(kNumbers)) {
+    Result other = _ResolveNode(right, scope, ctx, depth + 1);
+    if (PlaceAmongNumbers(other->resolved, Places()) > place)
+      if (Result given = _FindResolvedsForSlotResult(other, op->reflected, ctx); !given->resolved.empty()) return given;
+  }
+  return _FindResolvedsForSlotResult(left, op->method, ctx);
+}
+
 Result CDeduceCoreImpl::_FindResolvedForUnaryOperator(std::string_view op, CNode* operand, CScope& scope,
                                                       CInferContext& ctx, int depth) {
-  if (std::string_view slot = SlotFor(op, kSlotForUnaryOpStr); !slot.empty())
-    return _FindResolvedsForSlotResult(_ResolveNode(operand, scope, ctx, depth + 1), slot, ctx);
+  if (const Operator* known = FindOperator(op, kUnaryOperators))
+    return _FindResolvedsForSlotResult(_ResolveNode(operand, scope, ctx, depth + 1), known->method, ctx);
   py::Assert(op == "not");
   return op == "not" ? SomeBool(*this, ctx) : NoAnswers();
 }

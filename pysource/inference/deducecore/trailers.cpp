@@ -71,6 +71,25 @@ Answers MethodsOfMetaclass(CDeduceCoreImpl& engine, const Answers& values, std::
   return bound;
 }
 
+// numpy's methods and operators have a dozen overloads, each with subscripts of its own for the array that it gives. In
+// a chain of calls, operators or subscripts these would multiply. So where several come of each object, of a class with
+// many only the class itself goes on.
+Answers WithoutManySubscripts(Answers values, const Answers& methods) {
+  constexpr size_t kMaxOfOneClass = 6;
+  if (values.size() <= kMaxOfOneClass) return values;
+  absl::flat_hash_set<py::Ref<CScope>> objects;
+  for (const Answer& method : methods) objects.insert(method->scope);
+  OrderedMap<py::Ref<CScope>, Answers> by_class;
+  for (const Answer& value : values)
+    if (value->IsInstance(/*include_literals=*/false)) by_class[value->scope->UnspecializedLeaf()].Add(value);
+  for (const auto& [cls, instances] : by_class) {
+    if (instances.size() <= std::max(kMaxOfOneClass, objects.size())) continue;
+    values.RemoveIf([&](const Answer& value) { return instances.Contains(value); });
+    values.Add(CreateSingleResolvedForInstance(cls));
+  }
+  return values;
+}
+
 }  // namespace
 
 Result CDeduceCoreImpl::_ResolveGetAttr(const TrailerBase& base, std::string_view part, CInferContext& ctx) {
@@ -170,7 +189,7 @@ Result CDeduceCoreImpl::_ResolveCall(const TrailerBase& base, std::string_view t
   for (const Answer& callee : Callables().FindMatchingCallables(called, trailer, true, ctx))
     _AddResolvedsForSingleCallable(found, callee, trailer, ctx);
   Literals()._ReplaceTypedLiteralSingles(found, ctx);
-  return ResolveResult(std::move(found));
+  return ResolveResult(WithoutManySubscripts(std::move(found), called));
 }
 
 Result CDeduceCoreImpl::_ResolveIterItem(const TrailerBase& base, CInferContext& ctx) {

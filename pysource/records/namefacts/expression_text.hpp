@@ -110,9 +110,11 @@ inline bool IsIndexedArgName(std::string_view s) { return s.starts_with(kArgPref
 bool IsTupleLiteral(std::string_view code);
 bool IsDictLiteral(std::string_view s);
 bool IsFloat(std::string_view s);  // to Python's float(), which also takes 1_000 and inf
-// Of a number in source, with or without a sign: the "e" of 0x1e is a digit.
-inline bool IsFloatNumber(std::string_view number) {
-  return number.find_first_of(".eE") != number.npos && number.find_first_of("xX") == number.npos;
+// Of a number in source, with or without a sign. The "e" of 0x1e is a digit.
+inline std::string_view ClassOfNumber(std::string_view number) {
+  if (number.ends_with('j') || number.ends_with('J')) return "complex|0|";
+  bool is_float = number.find_first_of(".eE") != number.npos && number.find_first_of("xX") == number.npos;
+  return is_float ? "float|0|" : "int|0|";
 }
 bool IsAtomExpr(std::string_view s);
 bool IsSingleNameToken(std::string_view s);

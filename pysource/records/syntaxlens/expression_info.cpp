@@ -76,7 +76,7 @@ bool CNodeWalker::WriteInfo(std::string& out, CNode* node, BytesArgument extra_t
 
   std::string_view token = TokenText(*node);
   auto number = [&](CNumberLiteral& leaf, std::string_view value) {
-    return literal(IsFloatNumber(TokenText(leaf)) ? types.kFloat : types.kInt, _fIncludeExprText ? value : "");
+    return literal(BuildLiteralInfo(ClassOfNumber(TokenText(leaf)), {}), _fIncludeExprText ? value : "");
   };
   switch (node->kind) {
     case NodeKind::kFactorExpr:

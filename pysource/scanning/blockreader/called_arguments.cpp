@@ -21,7 +21,7 @@ bool HasTrailers(std::string_view text) {
 
 std::string_view TypeOfNumber(std::string_view text) {
   if (GetTokenEndBuf(text.data(), text.size(), IsSignedNumber(text), false) != Py_ssize_t(text.size())) return {};
-  return IsFloatNumber(text) ? "float" : "int";
+  return ClassOfNumber(text);
 }
 
 std::string_view TypeOfString(std::string_view text, CPlaceStash& places) {
