@@ -57,14 +57,15 @@ MatchCode CCallableSupport::_MatchSingleArg(CArgTextInfo& invoke_arg, _CSingleOv
     if (TypeVarBindings own = bindings; IsTypesOfCompatible(value.definition_types, *hint, own, ctx))
       return own.size() == bindings.size() ? kMatches : kCouldMatches;  // a variable stays unbound
 
-  // Nothing is known against Any, nor against what has no type.
-  if (HoldsAny(types) || (types.empty() && !is_definition)) return kCouldMatches;
+  if (types.empty() && !is_definition) return kCouldMatches;
   DetailsSet wanted = hint->GetDetailsSet(Store(), ctx);
+  if (MayBeAwaited(*value.types, wanted, bindings, ctx)) return kCouldMatches;  // binds what it can, also beside Any
+  if (HoldsAny(types)) return kCouldMatches;
   if (wanted.empty() && !hint->type_var_info) return kCouldMatches;  // P.args and Unpack[Options] name no type
   for (const Details& type : Store().GetDetailsSet(types, ctx))
     for (const Details& other : wanted)
       if (MayStandFor(*type, *other, ctx)) return kCouldMatches;
-  return MayBeAwaited(*value.types, wanted, bindings, ctx) ? kCouldMatches : kDoesNotMatch;
+  return kDoesNotMatch;
 }
 
 // Of a call it is known what comes of awaiting it: asyncio.run(load()) takes that for a Coroutine.
@@ -101,8 +102,11 @@ Overloads CCallableSupport::_FindMatchingTwoPlusOverloads(_COverloadGroup& group
     return (overload->min_arg_count <= count || call.unpacks) && count <= overload->max_arg_count;
   });
   if (arg_mismatches_ok) {
-    if (candidates.size() > 1)
-      candidates = those(candidates, [&](const Overload& overload) { return call.SliceArgsMatch(overload, ctx); });
+    if (candidates.size() > 1) {
+      // Where no hint says `slice` itself, an alias may, or Any: then the match will tell.
+      Overloads fitting = those(candidates, [&](const Overload& o) { return call.SliceArgsMatch(o, ctx); });
+      if (!fitting.empty()) candidates = std::move(fitting);
+    }
     if (candidates.size() == 1) return candidates;
   }
 
