@@ -12,6 +12,7 @@
 #include <absl/container/flat_hash_set.h>
 
 #include <cstdint>
+#include <limits>
 #include <optional>
 #include <span>
 #include <vector>
@@ -37,7 +38,7 @@ class CScopeDependantCache final : public py::Instance {
   struct Circumstances {
     py::Object reason;  // why the result is incomplete
     ImportSet imports;
-    int room = 0;  // how many more terms its asker could have looked for
+    int room = std::numeric_limits<int>::max();  // how many terms it could look for, where that was too few
 
     friend bool operator==(const Circumstances& a, const Circumstances& b) {
       return a.reason.get() == b.reason.get() && a.imports == b.imports && a.room == b.room;

@@ -131,9 +131,8 @@ Result CDeduceCoreImpl::ResolveToResult(const Term& term, CInferContext* ctx) {
   OwnedContext own_ctx(ctx ? ctx->SubContext() : NewContext());
   Result result = ComputeAndStore(term, own_ctx);
   own_ctx->KeepWhileAwaited(result);
-  const bool is_outermost = !ctx || (!ctx->fParentCtx && ctx->RoomForTerms() == kMaxTriplesToLookFor);
-  const bool may_ask_again = is_outermost && !own_ctx->fDontScan && !own_ctx->abandoned;
-  return may_ask_again && own_ctx->was_cut_short ? ResolveWithMoreRoom(term, result, own_ctx) : result;
+  const bool is_stuck = own_ctx->was_cut_short && !own_ctx->abandoned;
+  return is_stuck && CInferContext::MayAskAgain(ctx) ? ResolveWithMoreRoom(term, result, own_ctx) : result;
 }
 
 // How far a question gets with its room for terms depends on what is in the cache, and after a restart that is nothing.
@@ -144,7 +143,7 @@ Result CDeduceCoreImpl::ResolveWithMoreRoom(const Term& term, const Result& know
   if (!std::ranges::all_of(known->resolved, says_little)) return known;
 
   OwnedContext ctx(NewContext(std::min(stuck.end_time, GetNowTime() + kSeconds)));
-  ctx->fMaxTermsToLookFor = 2 * kMaxTriplesToLookFor;
+  ctx->fMaxTermsToLookFor = kMaxTriplesWhenAskedAgain;
   ctx->fIgnoreCache = stuck.fIgnoreCache;
   OwnedContext own_ctx(ctx->SubContext());
   Result result = ComputeAndStore(term, own_ctx);

@@ -10,7 +10,9 @@ using Circumstances = CScopeDependantCache::Circumstances;
 // Being abandoned counts for more than what the context was marked with before, or has been cleared of since.
 Reason ReasonOf(const CInferContext& ctx) { return ctx.abandoned ? CInferContext::kOutOfTime : ctx.fReasonIncomplete; }
 
-int RoomOf(const CInferContext* asker) { return asker ? asker->RoomForTerms() : int(kMaxTriplesToLookFor); }
+int RoomOf(const CInferContext* asker) {
+  return CInferContext::MayAskAgain(asker) ? int(kMaxTriplesWhenAskedAgain) : asker->RoomForTerms();
+}
 
 // The same for who may take an answer that was cut short. One that was found inside a question may also lack what that
 // was looking for: capped below the full room, it never serves a question of its own.
@@ -57,20 +59,16 @@ py::Object CContextAwareCache::FindCachedResult(const py::Object& key, CInferCon
   if (!entry || !entry->circumstances) return {};
   py::Object result = entry->value;
   Reason reason(entry->circumstances->reason);
-  if (!parent_ctx && !reason) return result;
 
   ScopeSet scopes = entry->scopes;
   ImportSet imports = entry->circumstances->imports;
-  bool cut_short = reason == CInferContext::kTooManyTerms;
-  if (int room_then = entry->circumstances->room;
-      cut_short && RoomOf(parent_ctx) > room_then && !TakesStumps(parent_ctx, scopes))
-    return {};  // gets further
+  if (RoomOf(parent_ctx) > entry->circumstances->room && !TakesStumps(parent_ctx, scopes)) return {};  // gets further
   if (!parent_ctx) return result;
 
   parent_ctx->UpdateScopesSeen(scopes);
   parent_ctx->UpdateResolvedImports(imports);
   if (reason && !parent_ctx->fReasonIncomplete) parent_ctx->MarkAsIncomplete(reason);
-  if (cut_short)
+  if (reason == CInferContext::kTooManyTerms)
     parent_ctx->MarkIncompleteForTooManyTerms();  // whatever its reason was, its answer depends on its room
   return result;
 }
@@ -88,8 +86,10 @@ bool CContextAwareCache::IsTooIncompleteToStore(const CInferContext& ctx) {
 void CContextAwareCache::StoreCachedResult(const py::Object& key, const py::Object& result, CInferContext& sub_ctx,
                                            bool ignore_scopes_seen) {
   if (IsTooIncompleteToStore(sub_ctx)) return Entries().RemoveFromCache(key);
-  const bool may_hold_stumps = TakesStumps(&sub_ctx, sub_ctx.ScopesSeen());
-  Circumstances circumstances{ReasonOf(sub_ctx), {}, may_hold_stumps ? 0 : RoomToStore(sub_ctx.fParentCtx.native())};
+  Circumstances circumstances;
+  circumstances.reason = ReasonOf(sub_ctx);
+  if (sub_ctx.was_cut_short || ReasonOf(sub_ctx) == CInferContext::kTooManyTerms)
+    circumstances.room = TakesStumps(&sub_ctx, sub_ctx.ScopesSeen()) ? 0 : RoomToStore(sub_ctx.fParentCtx.native());
   ScopeSet scopes;
   if (!ignore_scopes_seen) {
     circumstances.imports = InternImports(sub_ctx.ResolvedImports());

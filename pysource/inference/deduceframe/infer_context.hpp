@@ -18,6 +18,7 @@
 
 extern double kMaxInferenceTime;  // of one question, in seconds
 inline constexpr Py_ssize_t kMaxTriplesToLookFor = 16;
+inline constexpr Py_ssize_t kMaxTriplesWhenAskedAgain = 2 * kMaxTriplesToLookFor;
 
 // Why an answer is incomplete: one of the constants of CInferContext. Empty for a complete answer.
 class Reason : public py::Object {
@@ -105,6 +106,11 @@ class CInferContext final : public py::Instance {
   bool LooksFor(const Term& term) const;
   bool IsolatedIgnoringTermLookedFor(const Term& term) const;  // anywhere in the chain
   int RoomForTerms() const;                                    // how many more may be looked for: too many at 0 or less
+  // Whether a term that is sought here, or without a context, is a question of its own, and no part of a list or scan.
+  // One that got stuck before it found anything is asked again with more room.
+  static bool MayAskAgain(const CInferContext* asker) {
+    return !asker || (!asker->fParentCtx && !asker->fDontScan && asker->RoomForTerms() == kMaxTriplesToLookFor);
+  }
   Term _FindTopExpr(bool isolated_only) const;
   // Where the text that is being resolved stands: its initial part, the arguments and subscripts behind it.
   CScope& ScopeOfWholeExpr() const { return fWholeExpr.For("scope").scope.For("ExprIn"); }
