@@ -758,3 +758,12 @@ def test_what_a_slow_disk_left_unfinished_behind_a_restart_is_answered_when_aske
         disk.setattr(w.fManager.fFactVault, "ReadScopeDataRecords", lambda *args: time.sleep(0.2) or read(*args))
         assert (what(w, "main.py", 2, "lib.make()"), w.fIncomplete) == ("", "out-of-time")
     assert what(w, "main.py", 2, "lib.make()") == "str"
+
+
+def test_what_a_def_sets_is_known_at_once_when_its_module_has_moved_while_the_project_was_closed(open_workspace, tmp_path):
+    user = "import kit\nclass Part: pass\npart = Part()\nkit.put(part)\npart.\n"
+    open_workspace({"kit.py": "def put(x):\n    x.mark = 1\n", "user.py": user})
+    (tmp_path / "kit").mkdir()
+    (tmp_path / "kit.py").rename(tmp_path / "kit/__init__.py")
+    open_workspace()
+    assert "mark" in open_workspace(scan=False).Complete("user.py", 5, 5)

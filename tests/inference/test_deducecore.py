@@ -212,9 +212,12 @@ def test_names_that_are_set_from_each_other_are_followed_once(open_workspace):
 
 def test_what_takes_many_steps_is_known_after_a_restart_too(open_workspace):
     calls = "".join(f"def f{i}():\n    return f{i - 1}()\n" for i in range(1, 13))
-    workspace = open_workspace({"main.py": f"def f0():\n    return 1\n{calls}"})
+    workspace = open_workspace({"main.py": f"def f0():\n    return 1\n{calls}value = f12()\n"})
     workspace.fManager.fDeduceCore.ClearAllCaches()  # the scans have gone through them one by one
     assert workspace.Resolve("main.py", 1, "f12()") == [("instance", "builtins", "int")]
+    workspace.fManager.fDeduceCore.ClearAllCaches()
+    assert "value" in workspace.Complete("main.py", 1, 0)  # which asks with less room what each name is
+    assert workspace.Resolve("main.py", 1, "value") == [("instance", "builtins", "int")]
 
 
 def test_a_question_that_needs_many_steps_may_meet_what_there_was_no_time_for(open_workspace):

@@ -75,16 +75,14 @@ py::Object CSuggestionMaker::CacheKey(const FactsView& view) const {
 
 void CSuggestionMaker::SettleNames(const FactsView& view, Postponed& postponed) {
   if (view.Names().empty()) return;
-  py::Object key = CacheKey(view);
-  Offer known = key ? FindOffer(Engine(), key, view, postponed.ctx) : Offer();
+  Waiting& waiting = postponed.waiting.emplace_back(view, postponed.ctx);
+  waiting.cache_key = CacheKey(view);
+  if (waiting.cache_key) waiting.known = FindOffer(Engine(), waiting.cache_key, view, waiting.ctx);
+  const Offer& known = waiting.known;
   if (known.words) {
     py::Check(PyDict_Merge(Dict().get(), known.words.get(), false));
-    if (HidesAll(known.rest)) return;
+    if (HidesAll(known.rest)) return postponed.waiting.pop_back();
   }
-  Waiting& waiting = postponed.waiting.emplace_back(view, postponed.ctx);
-  waiting.cache_key = key;
-  // Asked again, in the scope's own context: the new offer must rest on all that the old one does.
-  if (known.words) waiting.known = FindOffer(Engine(), key, view, waiting.ctx);
 
   for (RecordsByName names = known.words ? known.rest : view.Names(); auto [name, records] : names) {
     if (!records || !MayOffer(view, name)) continue;
