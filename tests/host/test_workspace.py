@@ -475,6 +475,17 @@ def test_what_was_offered_stays_at_each_key_behind_a_save_of_a_module_between(op
     assert all(offered)
 
 
+def test_star_imports_that_change_places_bind_the_names_of_the_other(open_workspace):
+    one, two = "from one import *\n", "from two import *\n"
+    w = open_workspace({"one.py": "x = 1\n", "two.py": "x = 's'\n", "hub.py": one + two, "main.py": "import hub\nhub.x\n"})
+    assert what(w, "main.py", 2, "hub.x") == "str"
+    w.Edit("hub.py", two + one)
+    assert what(w, "main.py", 2, "hub.x") == "int"
+    w.Save("hub.py")
+    assert what(open_workspace(), "main.py", 2, "hub.x") == "int"
+    assert what(open_workspace({"hub.py": one + two}), "main.py", 2, "hub.x") == "str"
+
+
 HUB = """\
 def f(a):
     b = a

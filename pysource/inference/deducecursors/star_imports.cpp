@@ -1,4 +1,6 @@
 // Names that a scope has without defining them: those of its star imports, and the modules of its package.
+#include <map>
+
 #include "pysource/facts/blockfacts/block_facts.hpp"
 #include "pysource/inference/deducecore/deducecore.hpp"
 #include "pysource/inference/deducecursors/deducecursors.hpp"
@@ -29,7 +31,7 @@ void CBlockFactsIter::_AddExtraToPendingList(CBlockFacts& info) {
   if (ScopeOf(info).IsTopLevelModule()) _AddImplicitPackageInfoToExtraList(ScopeOf(info).loc);
 }
 
-// Each module is followed by its own star imports and its package, depth first.
+// The last module that brings a name binds it. Each is followed by its own star imports and its package, depth first.
 void CBlockFactsIter::_AddImportStarInfoToExtraList(CBlockFacts& info, int depth) {
   static const CKindFilter& kFromImportOnly = *new CKindFilter{kFromImportPrefix};
   InfoBytes star_imports = StarImportsOf(info);
@@ -37,10 +39,14 @@ void CBlockFactsIter::_AddImportStarInfoToExtraList(CBlockFacts& info, int depth
   _fPendingNextInfoList.begun |= bool(star_imports);
   py::Ref<CScope> importer = ScopeOf(info).ModuleScope();
 
-  for (const InfoEntry& entry : CInfoBytesIter(star_imports, *importer, Engine(), Context(), &kFromImportOnly)) {
-    TextPiece module = PackedOps().UnpackFromImport(entry.record).first;
-    if (module.IsNone()) continue;
-    Location loc = Engine().GetLocForNameInImportNamespace(String(module), importer->loc, &Context());
+  // Records are sorted by text, but have their lines. Those of a source have the say before those of its stub.
+  std::multimap<std::pair<bool, Py_ssize_t>, String> modules;
+  for (const InfoEntry& entry : CInfoBytesIter(star_imports, *importer, Engine(), Context(), &kFromImportOnly))
+    if (TextPiece module = PackedOps().UnpackFromImport(entry.record).first; !module.IsNone())
+      modules.emplace(std::pair(entry.loc == importer->loc, PackedOps().GetLogicalIndex(entry.record)), module);
+
+  for (const auto& [_, module] : modules | std::views::reverse) {
+    Location loc = Engine().GetLocForNameInImportNamespace(module, importer->loc, &Context());
     if (!loc) {
       // The library imports both, and every platform lacks one.
       bool is_expected = (module == "nt" || module == "posix") && Engine().Places().IsStdlibModule(importer->loc);
