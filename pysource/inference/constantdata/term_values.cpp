@@ -152,6 +152,9 @@ Values CValueFinderImpl::AfterRecord(const Term& term, const Answer& single, CIn
 std::vector<Answer> CValueFinderImpl::_FindSortedSingles(const Term& term, CInferContext& ctx) {
   LookupResults results = Engine().LookupName(term, ctx, {.non_none_only = true, .use_primary_loc = false});
   if (results.empty() || !results.front().name) return {};
+  // Behind `for part in one, two` each has a value of its own: part.__all__ isn't that of one of them.
+  if (std::ranges::any_of(results, [&](const LookupResult& found) { return found.name != results.front().name; }))
+    return {};
   const Location& own_loc = results.front().name->loc;
 
   std::vector<Answer> singles;
