@@ -131,7 +131,7 @@ Result CDeduceCoreImpl::ResolveToResult(const Term& term, CInferContext* ctx) {
   OwnedContext own_ctx(ctx ? ctx->SubContext() : NewContext());
   Result result = ComputeAndStore(term, own_ctx);
   own_ctx->KeepWhileAwaited(result);
-  const bool is_stuck = own_ctx->was_cut_short && !own_ctx->abandoned;
+  const bool is_stuck = own_ctx->got_stuck && !own_ctx->abandoned;
   return is_stuck && CInferContext::MayAskAgain(ctx) ? ResolveWithMoreRoom(term, result, own_ctx) : result;
 }
 
@@ -139,9 +139,6 @@ Result CDeduceCoreImpl::ResolveToResult(const Term& term, CInferContext* ctx) {
 // So one that got stuck before it found anything is asked again.
 Result CDeduceCoreImpl::ResolveWithMoreRoom(const Term& term, const Result& known, CInferContext& stuck) {
   constexpr double kSeconds = 0.1;
-  auto says_little = [](const Answer& single) { return single->IsNone() || single->ClassNameMatches("Any"); };
-  if (!std::ranges::all_of(known->resolved, says_little)) return known;
-
   OwnedContext ctx(NewContext(std::min(stuck.end_time, GetNowTime() + kSeconds)));
   ctx->fMaxTermsToLookFor = kMaxTriplesWhenAskedAgain;
   ctx->fIgnoreCache = stuck.fIgnoreCache;
@@ -167,6 +164,8 @@ Result CDeduceCoreImpl::ComputeAndStore(const Term& term, CInferContext& own_ctx
     LogIndent indent(own_ctx);
     return term->type_hint ? _ResolveHintImpl(term, own_ctx) : _ResolveImpl(term, own_ctx);
   }();
+  auto says_little = [](const Answer& single) { return single->IsNone() || single->ClassNameMatches("Any"); };
+  own_ctx.got_stuck &= std::ranges::all_of(result->resolved, says_little);
   if (!result->resolved.empty()) {
     if (result->belongs_to_term) result = result->Twin();  // "(x)" got that of "x"
     result->belongs_to_term = true;

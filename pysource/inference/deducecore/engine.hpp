@@ -252,5 +252,10 @@ inline bool IsAttribute(const CFullyScopedName& name) { return name.name.starts_
 // With arguments, subscripts and operators; empty when the node has no such text.
 String FullTextOfNode(CNode* node);
 
+// numpy's methods and operators have a dozen overloads, each with subscripts of its own for the array that it gives. In
+// a chain of calls, subscripts or operators these would multiply. They tell much the same, so the first few of each
+// class go on.
+Result WithFewVariants(const Result& values, size_t most = 0);
+
 void RegisterEngineInterface(py::Module& m);
 void RegisterConditionEvaluator(py::Module& m);

@@ -137,9 +137,11 @@ Result CDeduceCoreImpl::ResultOfOperator(const Result& left, std::string_view te
   if (place < std::size(kNumbers)) {
     Result other = _ResolveNode(right, scope, ctx, depth + 1);
     if (PlaceAmongNumbers(other->resolved, Places()) > place)
-      if (Result given = _FindResolvedsForSlotResult(other, op->reflected, ctx); !given->resolved.empty()) return given;
+      if (Result given = _FindResolvedsForSlotResult(WithFewVariants(other), op->reflected, ctx);
+          !given->resolved.empty())
+        return given;
   }
-  return _FindResolvedsForSlotResult(left, op->method, ctx);
+  return _FindResolvedsForSlotResult(WithFewVariants(left), op->method, ctx);
 }
 
 Result CDeduceCoreImpl::_FindResolvedForUnaryOperator(std::string_view op, CNode* operand, CScope& scope,

@@ -71,26 +71,20 @@ Answers MethodsOfMetaclass(CDeduceCoreImpl& engine, const Answers& values, std::
   return bound;
 }
 
-// numpy's methods and operators have a dozen overloads, each with subscripts of its own for the array that it gives. In
-// a chain of calls, operators or subscripts these would multiply. So where several come of each object, of a class with
-// many only the class itself goes on.
-Answers WithoutManySubscripts(Answers values, const Answers& methods) {
-  constexpr size_t kMaxOfOneClass = 6;
-  if (values.size() <= kMaxOfOneClass) return values;
-  absl::flat_hash_set<py::Ref<CScope>> objects;
-  for (const Answer& method : methods) objects.insert(method->scope);
-  OrderedMap<py::Ref<CScope>, Answers> by_class;
-  for (const Answer& value : values)
-    if (value->IsInstance(/*include_literals=*/false)) by_class[value->scope->UnspecializedLeaf()].Add(value);
-  for (const auto& [cls, instances] : by_class) {
-    if (instances.size() <= std::max(kMaxOfOneClass, objects.size())) continue;
-    values.RemoveIf([&](const Answer& value) { return instances.Contains(value); });
-    values.Add(CreateSingleResolvedForInstance(cls));
-  }
-  return values;
-}
-
 }  // namespace
+
+Result WithFewVariants(const Result& values, size_t most) {
+  constexpr size_t kFew = 3;
+  most = std::max(most, kFew);
+  if (values->resolved.size() <= most) return values;
+  absl::flat_hash_map<py::Ref<CScope>, size_t> variants;
+  auto is_one_more = [&](const Answer& value) {
+    return value->IsInstance(/*include_literals=*/false) && ++variants[value->scope->UnspecializedLeaf()] > most;
+  };
+  Answers few = values->resolved;
+  few.RemoveIf(is_one_more);
+  return few.size() < values->resolved.size() ? ResolveResult(std::move(few)) : values;
+}
 
 Result CDeduceCoreImpl::_ResolveGetAttr(const TrailerBase& base, std::string_view part, CInferContext& ctx) {
   if (part.size() < 2 || part.front() != '.') return NoAnswers();
@@ -186,10 +180,16 @@ Result CDeduceCoreImpl::_ResolveCall(const TrailerBase& base, std::string_view t
     else called.Add(_ResolveGetAttr({ResolveResult({callee})}, ".__call__", ctx)->resolved);
   }
   found.Add(ResultsOfCallables(called, ctx));
-  for (const Answer& callee : Callables().FindMatchingCallables(called, trailer, true, ctx))
+  const Answers matching = Callables().FindMatchingCallables(called, trailer, true, ctx);
+  absl::flat_hash_set<py::Ref<CScope>> objects;
+  for (const Answer& callee : matching) {
+    objects.insert(callee->scope);
     _AddResolvedsForSingleCallable(found, callee, trailer, ctx);
+  }
   Literals()._ReplaceTypedLiteralSingles(found, ctx);
-  return ResolveResult(WithoutManySubscripts(std::move(found), called));
+  Result given = ResolveResult(std::move(found));
+  const bool has_overloads = matching.size() > objects.size();
+  return has_overloads ? WithFewVariants(given, objects.size()) : given;
 }
 
 Result CDeduceCoreImpl::_ResolveIterItem(const TrailerBase& base, CInferContext& ctx) {

@@ -88,8 +88,9 @@ void CContextAwareCache::StoreCachedResult(const py::Object& key, const py::Obje
   if (IsTooIncompleteToStore(sub_ctx)) return Entries().RemoveFromCache(key);
   Circumstances circumstances;
   circumstances.reason = ReasonOf(sub_ctx);
-  if (sub_ctx.was_cut_short || ReasonOf(sub_ctx) == CInferContext::kTooManyTerms)
-    circumstances.room = TakesStumps(&sub_ctx, sub_ctx.ScopesSeen()) ? 0 : RoomToStore(sub_ctx.fParentCtx.native());
+  const bool is_cut_short = ReasonOf(sub_ctx) == CInferContext::kTooManyTerms;
+  if (is_cut_short || sub_ctx.got_stuck) circumstances.room = RoomToStore(sub_ctx.fParentCtx.native());
+  if (is_cut_short && TakesStumps(&sub_ctx, sub_ctx.ScopesSeen())) circumstances.room = 0;
   ScopeSet scopes;
   if (!ignore_scopes_seen) {
     circumstances.imports = InternImports(sub_ctx.ResolvedImports());

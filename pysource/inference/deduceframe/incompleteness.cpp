@@ -39,7 +39,7 @@ void CInferContext::MarkIncompleteForRecursiveInference(const Term& term) {
 void CInferContext::MarkIncompleteForTooManyTerms() {
   Term top = _FindTopExpr(true);
   for (CInferContext* ctx = this; ctx; ctx = ctx->fParentCtx.native()) {
-    if (ctx->fWholeExpr == top) return void(ctx->was_cut_short = true);
+    if (ctx->fWholeExpr == top) return void(ctx->got_stuck = true);
     ctx->fIncomplete = true;
     ctx->fReasonIncomplete = kTooManyTerms;
   }

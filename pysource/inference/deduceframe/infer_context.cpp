@@ -65,7 +65,7 @@ void CInferContext::Begin(CInferContext* parent, py::Ref<CLogger> logger, double
   depth_ = parent ? parent->depth_ + 1 : 0;
   fMaxTermsToLookFor = kMaxTriplesToLookFor;
   _fIsolatedCount = isolated;
-  fIncomplete = abandoned = fIgnoreCache = fDontScan = is_thorough = was_cut_short = may_keep_answers = waited_ = false;
+  fIncomplete = abandoned = fIgnoreCache = fDontScan = is_thorough = got_stuck = may_keep_answers = waited_ = false;
   fReasonIncomplete = {};
   active_ = true;
 }

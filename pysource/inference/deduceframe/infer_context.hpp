@@ -76,7 +76,7 @@ class CInferContext final : public py::Instance {
   bool fIgnoreCache = false;
   bool fDontScan = false;
   bool is_thorough = false;       // takes no answer that was cut short for others, even in idle time
-  bool was_cut_short = false;     // of the outermost whole expression: somewhere below it there was no room for a term
+  bool got_stuck = false;         // of the outermost whole expression: there was no room for a term, and little found
   bool may_keep_answers = false;  // of contexts below: it lasts just as long as its whole expression is looked for
   bool fLoggingEnabled = false;
   Reason fReasonIncomplete;
