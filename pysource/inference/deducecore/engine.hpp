@@ -100,6 +100,7 @@ class CDeduceCoreImpl final : public CDeduceCore {
   Result ResultOfOperator(const Result& left, std::string_view op, CNode* right, CScope& scope, CInferContext& ctx,
                           int depth);
   Result _FindResolvedsForSlotResult(const Result& operand, std::string_view slot, CInferContext& ctx);
+  Result ResultOfMethods(const Result& methods, CInferContext& ctx);  // but for those that decline
 
   // ---- names.cpp
   Result _ResolveUsingLookupName(const Term& term, CInferContext& ctx);

@@ -31,20 +31,18 @@ const Operator* FindOperator(std::string_view text, std::span<const Operator> op
   return found == operators.end() ? nullptr : &*found;
 }
 
-// The builtin numbers. Each leaves an operation to those behind it, and to whatever is no such number.
+// The builtin numbers. Each leaves an operation to those behind it, and to whatever has a method of its own for it.
 constexpr std::string_view kNumbers[] = {"bool", "int", "float", "complex"};
 
-size_t PlaceAmongNumbers(const Answer& value, CPlaceStash& places) {
-  if (!places.IsBuiltinLoc(value->loc())) return std::size(kNumbers);
-  return std::ranges::find_if(kNumbers, [&](auto cls) { return value->IsInstanceWithName(cls); }) - kNumbers;
-}
-
-// Of whichever stands last. What isn't known is no number.
-size_t PlaceAmongNumbers(const Answers& values, CPlaceStash& places) {
-  std::optional<size_t> last;
-  for (const Answer& value : values)
-    if (!value->IsNone()) last = std::max(last.value_or(0), PlaceAmongNumbers(value, places));
-  return last.value_or(std::size(kNumbers));
+// Of the class that has the methods: a member of an IntEnum counts as an int. Of several whichever stands last. What
+// isn't known is no number.
+size_t PlaceAmongNumbers(const Answers& methods, CPlaceStash& places) {
+  size_t last = methods.empty() ? std::size(kNumbers) : 0;
+  for (const Answer& method : methods) {
+    auto has_it = [&](std::string_view cls) { return places.IsBuiltinScope(method->scope.For("loc"), cls); };
+    last = std::max<size_t>(last, std::ranges::find_if(kNumbers, has_it) - kNumbers);
+  }
+  return last;
 }
 
 bool AlwaysGivesBool(std::string_view op) { return op == "in" || op == "not in" || op == "is" || op == "is not"; }
@@ -133,15 +131,17 @@ Result CDeduceCoreImpl::ResultOfOperator(const Result& left, std::string_view te
                                          CInferContext& ctx, int depth) {
   const Operator* op = FindOperator(text, kBinaryOperators);
   if (!op) return NoAnswers();
-  const size_t place = PlaceAmongNumbers(left->resolved, Places());
+  auto methods_of = [&](const Result& operand, std::string_view name) {
+    return _ResolveGetAttr({WithFewVariants(operand)}, name, ctx);
+  };
+  const Result methods = methods_of(left, op->method);
+  const size_t place = PlaceAmongNumbers(methods->resolved, Places());
   if (place < std::size(kNumbers)) {
-    Result other = _ResolveNode(right, scope, ctx, depth + 1);
-    if (PlaceAmongNumbers(other->resolved, Places()) > place)
-      if (Result given = _FindResolvedsForSlotResult(WithFewVariants(other), op->reflected, ctx);
-          !given->resolved.empty())
-        return given;
+    const Result reflected = methods_of(_ResolveNode(right, scope, ctx, depth + 1), op->reflected);
+    if (PlaceAmongNumbers(reflected->resolved, Places()) > place)
+      if (Result given = ResultOfMethods(reflected, ctx); !given->resolved.empty()) return given;
   }
-  return _FindResolvedsForSlotResult(WithFewVariants(left), op->method, ctx);
+  return ResultOfMethods(methods, ctx);
 }
 
 Result CDeduceCoreImpl::_FindResolvedForUnaryOperator(std::string_view op, CNode* operand, CScope& scope,
@@ -153,7 +153,11 @@ Result CDeduceCoreImpl::_FindResolvedForUnaryOperator(std::string_view op, CNode
 }
 
 Result CDeduceCoreImpl::_FindResolvedsForSlotResult(const Result& operand, std::string_view slot, CInferContext& ctx) {
-  Result returned = _ResolveCall({_ResolveGetAttr({operand}, slot, ctx)}, "()", ctx);
+  return ResultOfMethods(_ResolveGetAttr({operand}, slot, ctx), ctx);
+}
+
+Result CDeduceCoreImpl::ResultOfMethods(const Result& methods, CInferContext& ctx) {
+  Result returned = _ResolveCall({methods}, "()", ctx);
   // With NotImplemented a method declines its right operand: no operator gives that. Its class has two names in stubs,
   // and a program may have one of its own that is called so.
   auto may_decline = [](const Answer& value) { return InfoContains(value->ClassName(), "NotImplementedType"); };
