@@ -39,10 +39,12 @@ bool IsSuper(const Term& term) {
   return term && term->name.starts_with("super(") && CutLastTrailer(term->name).before == "super";
 }
 
-// "[i, j]" as what __getitem__ is called with.
+// "[i, 1:]" as what __getitem__ is called with: one object, here a tuple with a slice.
 std::string AsArguments(std::string_view subscript) {
-  std::string_view inside = subscript.substr(1, subscript.size() - 2);
-  return FindNonNestedByte(inside, ':') >= 0 ? "(slice())" : "(" + std::string(inside) + ")";
+  TextPieces items = SplitSubscripts(subscript);
+  std::string arguments;
+  for (std::string_view item : items) (arguments += FindNonNestedByte(item, ':') >= 0 ? "slice()" : item) += ',';
+  return items.size() > 1 ? "((" + arguments + "))" : "(" + arguments + ")";
 }
 
 // As `class Model(metaclass=ModelBase)` names it, or the nearest base that does. Empty for a mere type.
