@@ -42,9 +42,10 @@ bool IsSuper(const Term& term) {
 // "[i, 1:]" as what __getitem__ is called with: one object, here a tuple with a slice.
 std::string AsArguments(std::string_view subscript) {
   TextPieces items = SplitSubscripts(subscript);
-  std::string arguments;
-  for (std::string_view item : items) (arguments += FindNonNestedByte(item, ':') >= 0 ? "slice()" : item) += ',';
-  return items.size() > 1 ? "((" + arguments + "))" : "(" + arguments + ")";
+  std::string object;
+  for (std::string_view item : items)
+    (object += object.empty() ? "" : ", ") += FindNonNestedByte(item, ':') >= 0 ? "slice()" : item;
+  return items.size() > 1 ? "((" + object + "))" : "(" + object + ")";
 }
 
 // As `class Model(metaclass=ModelBase)` names it, or the nearest base that does. Empty for a mere type.
