@@ -89,6 +89,10 @@ class CDeduceCoreImpl final : public CDeduceCore {
   Result _ResolveGetItem(const TrailerBase& base, std::string_view part, CScope* subscript_scope, CInferContext& ctx);
   Result _ResolveCall(const TrailerBase& base, std::string_view trailer, CInferContext& ctx);
   Result _ResolveIterItem(const TrailerBase& base, CInferContext& ctx);
+  // numpy's methods and operators have a dozen overloads, each with subscripts of its own for the array that it gives.
+  // In a chain of calls, subscripts or operators these would multiply. So of a class with many only the class itself
+  // goes on or, where the subscripts tell what it holds, the first few.
+  Result WithFewVariants(const Result& values, size_t most = 0);
 
   // ---- operators.cpp. The depth is that of the node in its tree.
   Result _ResolveNode(CNode* node, CScope& scope, CInferContext& ctx, int depth = 0);
@@ -252,11 +256,6 @@ inline bool IsAttribute(const CFullyScopedName& name) { return name.name.starts_
 
 // With arguments, subscripts and operators; empty when the node has no such text.
 String FullTextOfNode(CNode* node);
-
-// numpy's methods and operators have a dozen overloads, each with subscripts of its own for the array that it gives. In
-// a chain of calls, subscripts or operators these would multiply. They tell much the same, so the first few of each
-// class go on.
-Result WithFewVariants(const Result& values, size_t most = 0);
 
 void RegisterEngineInterface(py::Module& m);
 void RegisterConditionEvaluator(py::Module& m);

@@ -76,17 +76,22 @@ Answers MethodsOfMetaclass(CDeduceCoreImpl& engine, const Answers& values, std::
 
 }  // namespace
 
-Result WithFewVariants(const Result& values, size_t most) {
-  constexpr size_t kFew = 3;
+Result CDeduceCoreImpl::WithFewVariants(const Result& values, size_t most) {
+  constexpr size_t kFew = 6;
   most = std::max(most, kFew);
   if (values->resolved.size() <= most) return values;
-  absl::flat_hash_map<py::Ref<CScope>, size_t> variants;
-  auto is_one_more = [&](const Answer& value) {
-    return value->IsInstance(/*include_literals=*/false) && ++variants[value->scope->UnspecializedLeaf()] > most;
-  };
+  OrderedMap<py::Ref<CScope>, Answers> by_class;
+  for (const Answer& value : values->resolved)
+    if (value->IsInstance(/*include_literals=*/false)) by_class[value->scope->UnspecializedLeaf()].Add(value);
   Answers few = values->resolved;
-  few.RemoveIf(is_one_more);
-  return few.size() < values->resolved.size() ? ResolveResult(std::move(few)) : values;
+  for (const auto& [cls, variants] : by_class) {
+    if (variants.size() <= most) continue;
+    few.RemoveIf([&](const Answer& value) { return variants.Contains(value); });
+    const bool has_items = Places().IsStdlibModule(cls->loc);
+    if (has_items) few.Add(variants | std::views::take(most));
+    else few.Add(CreateSingleResolvedForInstance(cls));
+  }
+  return ResolveResult(std::move(few));
 }
 
 Result CDeduceCoreImpl::_ResolveGetAttr(const TrailerBase& base, std::string_view part, CInferContext& ctx) {
@@ -183,16 +188,13 @@ Result CDeduceCoreImpl::_ResolveCall(const TrailerBase& base, std::string_view t
     else called.Add(_ResolveGetAttr({ResolveResult({callee})}, ".__call__", ctx)->resolved);
   }
   found.Add(ResultsOfCallables(called, ctx));
-  const Answers matching = Callables().FindMatchingCallables(called, trailer, true, ctx);
   absl::flat_hash_set<py::Ref<CScope>> objects;
-  for (const Answer& callee : matching) {
+  for (const Answer& callee : Callables().FindMatchingCallables(called, trailer, true, ctx)) {
     objects.insert(callee->scope);
     _AddResolvedsForSingleCallable(found, callee, trailer, ctx);
   }
   Literals()._ReplaceTypedLiteralSingles(found, ctx);
-  Result given = ResolveResult(std::move(found));
-  const bool has_overloads = matching.size() > objects.size();
-  return has_overloads ? WithFewVariants(given, objects.size()) : given;
+  return WithFewVariants(ResolveResult(std::move(found)), objects.size());
 }
 
 Result CDeduceCoreImpl::_ResolveIterItem(const TrailerBase& base, CInferContext& ctx) {
