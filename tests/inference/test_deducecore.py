@@ -208,16 +208,23 @@ def test_names_that_are_set_from_each_other_are_followed_once(open_workspace):
     computed = engine._fResolveImplCount
     assert workspace.Resolve("main.py", 1, "n8") == [("instance", "builtins", "int")]
     assert engine._fResolveImplCount - computed < 1000  # along each way through them it would be 100,000
+    names = range(24)
+    rows = [f"n{i} = 1 + {' + '.join(f'n{j}' for j in names if i != j)}" for i in names]
+    workspace.Edit("main.py", "\n".join([*rows, "n0 = 1\n"]))
+    computed = engine._fResolveImplCount
+    assert workspace.Resolve("main.py", 1, "n8") == [("instance", "builtins", "int")]
+    assert engine._fResolveImplCount - computed < 1000
 
 
 def test_what_takes_many_steps_is_known_after_a_restart_too(open_workspace):
     calls = "".join(f"def f{i}():\n    return f{i - 1}()\n" for i in range(1, 13))
-    workspace = open_workspace({"main.py": f"def f0():\n    return 1\n{calls}value = f12()\n"})
+    workspace = open_workspace({"main.py": f"def f0():\n    return 1\n{calls}value = f12()\nother = value\n"})
     workspace.fManager.fDeduceCore.ClearAllCaches()  # the scans have gone through them one by one
     assert workspace.Resolve("main.py", 1, "f12()") == [("instance", "builtins", "int")]
     workspace.fManager.fDeduceCore.ClearAllCaches()
     assert "value" in workspace.Complete("main.py", 1, 0)  # which asks with less room what each name is
-    assert workspace.Resolve("main.py", 1, "value") == [("instance", "builtins", "int")]
+    for name in "other", "value":
+        assert workspace.Resolve("main.py", 1, name) == [("instance", "builtins", "int")]
 
 
 def test_a_question_that_needs_many_steps_may_meet_what_there_was_no_time_for(open_workspace):

@@ -132,7 +132,7 @@ Result CDeduceCoreImpl::ResolveToResult(const Term& term, CInferContext* ctx) {
   Result result = ComputeAndStore(term, own_ctx);
   own_ctx->KeepWhileAwaited(result);
   const bool is_stuck = own_ctx->got_stuck && !own_ctx->abandoned;
-  return is_stuck && CInferContext::MayAskAgain(ctx) ? ResolveWithMoreRoom(term, result, own_ctx) : result;
+  return is_stuck && CInferContext::IsQuestionOfItsOwn(ctx) ? ResolveWithMoreRoom(term, result, own_ctx) : result;
 }
 
 // How far a question gets with its room for terms depends on what is in the cache, and after a restart that is nothing.

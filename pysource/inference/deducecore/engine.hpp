@@ -90,9 +90,10 @@ class CDeduceCoreImpl final : public CDeduceCore {
   Result _ResolveCall(const TrailerBase& base, std::string_view trailer, CInferContext& ctx);
   Result _ResolveIterItem(const TrailerBase& base, CInferContext& ctx);
   // numpy's methods and operators have a dozen overloads, each with subscripts of its own for the array that it gives.
-  // In a chain of calls, subscripts or operators these would multiply. So of a class with many only the class itself
-  // goes on or, where the subscripts tell what it holds, the first few.
-  Result WithFewVariants(const Result& values, size_t most = 0);
+  // In a chain of calls, subscripts or operators these would multiply. So where there are more of a class than objects
+  // that may each have given one, and many, only the class itself goes on. Of lists, tuples and their like the first
+  // few do: without subscripts these say nothing of what they hold.
+  Result WithFewVariants(const Result& values, size_t objects = 1);
 
   // ---- operators.cpp. The depth is that of the node in its tree.
   Result _ResolveNode(CNode* node, CScope& scope, CInferContext& ctx, int depth = 0);

@@ -41,11 +41,12 @@ bool IsSuper(const Term& term) {
 
 // "[i, 1:]" as what __getitem__ is called with: one object, here a tuple with a slice.
 std::string AsArguments(std::string_view subscript) {
-  TextPieces items = SplitSubscripts(subscript);
-  std::string object;
-  for (std::string_view item : items)
-    (object += object.empty() ? "" : ", ") += FindNonNestedByte(item, ':') >= 0 ? "slice()" : item;
-  return items.size() > 1 ? "((" + object + "))" : "(" + object + ")";
+  auto object = [](std::string_view item) { return FindNonNestedByte(item, ':') >= 0 ? "slice()" : std::string(item); };
+  std::string_view inside = subscript.substr(1, subscript.size() - 2);
+  if (FindNonNestedByte(inside, ',') < 0) return "(" + object(inside) + ")";
+  std::string items;
+  for (std::string_view item : SplitSubscripts(subscript)) items += object(item) + ",";
+  return "((" + items + "))";
 }
 
 // As `class Model(metaclass=ModelBase)` names it, or the nearest base that does. Empty for a mere type.
@@ -76,22 +77,22 @@ Answers MethodsOfMetaclass(CDeduceCoreImpl& engine, const Answers& values, std::
 
 }  // namespace
 
-Result CDeduceCoreImpl::WithFewVariants(const Result& values, size_t most) {
-  constexpr size_t kFew = 6;
-  most = std::max(most, kFew);
-  if (values->resolved.size() <= most) return values;
+Result CDeduceCoreImpl::WithFewVariants(const Result& values, size_t objects) {
+  constexpr size_t kFew = 6, kFewContainers = 20;
+  if (values->resolved.size() <= kFew) return values;
   OrderedMap<py::Ref<CScope>, Answers> by_class;
   for (const Answer& value : values->resolved)
     if (value->IsInstance(/*include_literals=*/false)) by_class[value->scope->UnspecializedLeaf()].Add(value);
   Answers few = values->resolved;
   for (const auto& [cls, variants] : by_class) {
+    const bool is_container = Places().IsStdlibModule(cls->loc);
+    const size_t most = std::max(objects, is_container ? kFewContainers : kFew);
     if (variants.size() <= most) continue;
     few.RemoveIf([&](const Answer& value) { return variants.Contains(value); });
-    const bool has_items = Places().IsStdlibModule(cls->loc);
-    if (has_items) few.Add(variants | std::views::take(most));
+    if (is_container) few.Add(variants | std::views::take(most));
     else few.Add(CreateSingleResolvedForInstance(cls));
   }
-  return ResolveResult(std::move(few));
+  return few.size() < values->resolved.size() ? ResolveResult(std::move(few)) : values;
 }
 
 Result CDeduceCoreImpl::_ResolveGetAttr(const TrailerBase& base, std::string_view part, CInferContext& ctx) {

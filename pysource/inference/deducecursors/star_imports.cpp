@@ -39,7 +39,7 @@ void CBlockFactsIter::_AddImportStarInfoToExtraList(CBlockFacts& info, int depth
   _fPendingNextInfoList.begun |= bool(star_imports);
   py::Ref<CScope> importer = ScopeOf(info).ModuleScope();
 
-  // Records are sorted by text, but have their lines. Those of a source have the say before those of its stub.
+  // Records are sorted by text, and so are those of one line. Those of a source have the say before those of its stub.
   std::multimap<std::pair<bool, Py_ssize_t>, String> modules;
   for (const InfoEntry& entry : CInfoBytesIter(star_imports, *importer, Engine(), Context(), &kFromImportOnly))
     if (TextPiece module = PackedOps().UnpackFromImport(entry.record).first; !module.IsNone())

@@ -10,12 +10,13 @@ using Circumstances = CScopeDependantCache::Circumstances;
 // Being abandoned counts for more than what the context was marked with before, or has been cleared of since.
 Reason ReasonOf(const CInferContext& ctx) { return ctx.abandoned ? CInferContext::kOutOfTime : ctx.fReasonIncomplete; }
 
+// How many terms the asker may look for. A question of its own that gets stuck is asked again with more.
 int RoomOf(const CInferContext* asker) {
-  return CInferContext::MayAskAgain(asker) ? int(kMaxTriplesWhenAskedAgain) : asker->RoomForTerms();
+  return CInferContext::IsQuestionOfItsOwn(asker) ? int(kMaxTriplesWhenAskedAgain) : asker->RoomForTerms();
 }
 
 // The same for who may take an answer that was cut short. One that was found inside a question may also lack what that
-// was looking for: capped below the full room, it never serves a question of its own.
+// was looking for: capped below the full room, it serves neither a question nor a name in a list.
 int RoomToStore(const CInferContext* asker) {
   const int room = RoomOf(asker);
   return asker && room < asker->fMaxTermsToLookFor ? std::min(room, int(kMaxTriplesToLookFor) - 1) : room;
@@ -62,13 +63,14 @@ py::Object CContextAwareCache::FindCachedResult(const py::Object& key, CInferCon
 
   ScopeSet scopes = entry->scopes;
   ImportSet imports = entry->circumstances->imports;
-  if (RoomOf(parent_ctx) > entry->circumstances->room && !TakesStumps(parent_ctx, scopes)) return {};  // gets further
+  const int room = entry->circumstances->room;
+  if (RoomOf(parent_ctx) > room && !TakesStumps(parent_ctx, scopes)) return {};  // gets further
   if (!parent_ctx) return result;
 
   parent_ctx->UpdateScopesSeen(scopes);
   parent_ctx->UpdateResolvedImports(imports);
   if (reason && !parent_ctx->fReasonIncomplete) parent_ctx->MarkAsIncomplete(reason);
-  if (reason == CInferContext::kTooManyTerms)
+  if (room != Circumstances().room)
     parent_ctx->MarkIncompleteForTooManyTerms();  // whatever its reason was, its answer depends on its room
   return result;
 }
@@ -87,8 +89,9 @@ void CContextAwareCache::StoreCachedResult(const py::Object& key, const py::Obje
                                            bool ignore_scopes_seen) {
   if (IsTooIncompleteToStore(sub_ctx)) return Entries().RemoveFromCache(key);
   Circumstances circumstances;
-  circumstances.reason = ReasonOf(sub_ctx);
-  const bool is_cut_short = ReasonOf(sub_ctx) == CInferContext::kTooManyTerms;
+  const Reason reason = ReasonOf(sub_ctx);
+  circumstances.reason = reason;
+  const bool is_cut_short = reason == CInferContext::kTooManyTerms;
   if (is_cut_short || sub_ctx.got_stuck) circumstances.room = RoomToStore(sub_ctx.fParentCtx.native());
   if (is_cut_short && TakesStumps(&sub_ctx, sub_ctx.ScopesSeen())) circumstances.room = 0;
   ScopeSet scopes;

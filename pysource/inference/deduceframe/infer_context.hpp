@@ -75,8 +75,8 @@ class CInferContext final : public py::Instance {
   bool fIncomplete = false;
   bool fIgnoreCache = false;
   bool fDontScan = false;
-  bool is_thorough = false;       // takes no answer that was cut short for others, even in idle time
-  bool got_stuck = false;         // of the outermost whole expression: there was no room for a term, and little found
+  bool is_thorough = false;  // takes no answer that was cut short for others, even in idle time
+  bool got_stuck = false;    // of the outermost whole expression: a term had no room and, in the end, little is found
   bool may_keep_answers = false;  // of contexts below: it lasts just as long as its whole expression is looked for
   bool fLoggingEnabled = false;
   Reason fReasonIncomplete;
@@ -107,8 +107,7 @@ class CInferContext final : public py::Instance {
   bool IsolatedIgnoringTermLookedFor(const Term& term) const;  // anywhere in the chain
   int RoomForTerms() const;                                    // how many more may be looked for: too many at 0 or less
   // Whether a term that is sought here, or without a context, is a question of its own, and no part of a list or scan.
-  // One that got stuck before it found anything is asked again with more room.
-  static bool MayAskAgain(const CInferContext* asker) {
+  static bool IsQuestionOfItsOwn(const CInferContext* asker) {
     return !asker || (!asker->fParentCtx && !asker->fDontScan && asker->RoomForTerms() == kMaxTriplesToLookFor);
   }
   Term _FindTopExpr(bool isolated_only) const;

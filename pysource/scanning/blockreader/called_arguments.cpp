@@ -17,7 +17,7 @@ bool HasTrailers(std::string_view text) {
   return parts && parts->size() > 1;
 }
 
-// These give the name of a builtin type, or nothing.
+// These give the name of a builtin type, with or without its index, or nothing.
 
 std::string_view TypeOfNumber(std::string_view text) {
   if (GetTokenEndBuf(text.data(), text.size(), IsSignedNumber(text), false) != Py_ssize_t(text.size())) return {};
