@@ -38,8 +38,9 @@ class CScopeDependantCache final : public py::Instance {
   struct Circumstances {
     py::Object reason;  // why the result is incomplete
     ImportSet imports;
-    int room = std::numeric_limits<int>::max();  // how many terms it could look for, where that was too few
+    int room = kEnoughRoom;  // how many terms it could look for, where that was too few
 
+    static constexpr int kEnoughRoom = std::numeric_limits<int>::max();
     friend bool operator==(const Circumstances& a, const Circumstances& b) {
       return a.reason.get() == b.reason.get() && a.imports == b.imports && a.room == b.room;
     }

@@ -70,7 +70,7 @@ py::Object CContextAwareCache::FindCachedResult(const py::Object& key, CInferCon
   parent_ctx->UpdateScopesSeen(scopes);
   parent_ctx->UpdateResolvedImports(imports);
   if (reason && !parent_ctx->fReasonIncomplete) parent_ctx->MarkAsIncomplete(reason);
-  if (room != Circumstances().room)
+  if (room != Circumstances::kEnoughRoom)
     parent_ctx->MarkIncompleteForTooManyTerms();  // whatever its reason was, its answer depends on its room
   return result;
 }
