@@ -136,16 +136,16 @@ Result CDeduceCoreImpl::ResultOfOperator(const Result& left, std::string_view te
   };
   const Result methods = methods_of(left, op->method);
   const size_t place = PlaceAmongNumbers(methods->resolved, Places());
-  if (place < std::size(kNumbers)) {
-    // Where numbers are set from each other, each leads to all others: `a = 1 + b + c`, `b = 1 + a + c`.
-    const bool is_far_from_question = ctx.RoomForTerms() <= kMaxTriplesToLookFor / 2;
-    if (is_far_from_question) ctx.MarkIncompleteForTooManyTerms();
-    const Result other = is_far_from_question ? NoAnswers() : _ResolveNode(right, scope, ctx, depth + 1);
-    const Result reflected = methods_of(other, op->reflected);
-    if (PlaceAmongNumbers(reflected->resolved, Places()) > place)
-      if (Result given = ResultOfMethods(reflected, ctx); !given->resolved.empty()) return given;
+  if (place == std::size(kNumbers)) return ResultOfMethods(methods, ctx);
+  // Where numbers are set from each other, each leads to all others: `a = 1 + b + c`, `b = 1 + a + c`.
+  if (ctx.RoomForTerms() <= kMaxTriplesToLookFor / 2) {
+    ctx.MarkIncompleteForTooManyTerms();
+    return ResultOfMethods(methods, ctx);
   }
-  return ResultOfMethods(methods, ctx);
+  const Result reflected = methods_of(_ResolveNode(right, scope, ctx, depth + 1), op->reflected);
+  Result given =
+      PlaceAmongNumbers(reflected->resolved, Places()) > place ? ResultOfMethods(reflected, ctx) : NoAnswers();
+  return given->resolved.empty() ? ResultOfMethods(methods, ctx) : given;
 }
 
 Result CDeduceCoreImpl::_FindResolvedForUnaryOperator(std::string_view op, CNode* operand, CScope& scope,
