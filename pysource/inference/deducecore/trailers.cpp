@@ -189,9 +189,9 @@ Result CDeduceCoreImpl::_ResolveCall(const TrailerBase& base, std::string_view t
     else called.Add(_ResolveGetAttr({ResolveResult({callee})}, ".__call__", ctx)->resolved);
   }
   found.Add(ResultsOfCallables(called, ctx));
-  absl::flat_hash_set<py::Ref<CScope>> objects;
+  Scopes objects;
   for (const Answer& callee : Callables().FindMatchingCallables(called, trailer, true, ctx)) {
-    objects.insert(callee->scope);
+    objects.Add(callee->scope);
     _AddResolvedsForSingleCallable(found, callee, trailer, ctx);
   }
   Literals()._ReplaceTypedLiteralSingles(found, ctx);
