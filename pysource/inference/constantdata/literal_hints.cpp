@@ -63,9 +63,11 @@ bool IsOneTupleDisplay(Tokens tokens) {
   return count == 0 || TakeUpTo(*inside, kTokenId_COMMA).size() < count;
 }
 
-bool HasTrailerBehindFirstAtom(Tokens tokens) {
+// By a trailer or an operator, as in `2 * x`. But `1 if x else 2` and `1 or x` are known by the first of their values.
+bool IsFirstAtomChanged(Tokens tokens) {
   Tokens rest = AfterFirstAtom(tokens);
-  return !rest.empty() && (rest[0].id == kTokenId_DOT || rest[0].id == kTokenId_LPAR || rest[0].id == kTokenId_LSQB);
+  auto next_is = [&](std::string_view word) { return rest[0].text == word; };
+  return !rest.empty() && rest[0].id != kTokenId_STRING && !next_is("if") && !next_is("or") && !next_is("and");
 }
 
 bool CanStandInLiteralHint(const Token& token, std::string_view cls) {
@@ -113,7 +115,7 @@ std::string CLiteralSupport::_HintForToks(Tokens element, CScope* scope, CInferC
   } else if (IsOneTupleDisplay(element)) {
     Answer nested = TupleInstance(SubscriptsOfDisplay(element, scope, ctx));
     hint = nested ? nested->scope_name().view() : cls;
-  } else if (cls.empty() || first.id == kTokenId_LPAR || HasTrailerBehindFirstAtom(element)) {
+  } else if (cls.empty() || first.id == kTokenId_LPAR || IsFirstAtomChanged(element)) {
     hint = HintByEngine(element, scope, ctx);
   } else {
     hint = cls;

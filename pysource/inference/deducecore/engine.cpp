@@ -144,7 +144,8 @@ Result CDeduceCoreImpl::ResolveWithMoreRoom(const Term& term, const Result& know
   ctx->fIgnoreCache = stuck.fIgnoreCache;
   OwnedContext own_ctx(ctx->SubContext());
   Result result = ComputeAndStore(term, own_ctx);
-  if (own_ctx->abandoned || result->resolved.size() < known->resolved.size()) {
+  if (own_ctx->abandoned) return known;  // and isn't kept: a pause of the whole process may have taken the time
+  if (result->resolved.size() < known->resolved.size()) {
     ResolvedCache().StoreCachedResult(term, known, stuck);  // the second attempt has taken its place
     return known;
   }

@@ -89,10 +89,10 @@ class CDeduceCoreImpl final : public CDeduceCore {
   Result _ResolveGetItem(const TrailerBase& base, std::string_view part, CScope* subscript_scope, CInferContext& ctx);
   Result _ResolveCall(const TrailerBase& base, std::string_view trailer, CInferContext& ctx);
   Result _ResolveIterItem(const TrailerBase& base, CInferContext& ctx);
-  // numpy's methods and operators have a dozen overloads, each with subscripts of its own for the array that it gives.
-  // In a chain of calls, subscripts or operators these would multiply. So where there are more of a class than objects
-  // that may each have given one, and many, only the class itself goes on. Of lists, tuples and their like the first
-  // few do: without subscripts these say nothing of what they hold.
+  // Where a class comes with many different subscripts, only the class itself goes on. They would multiply in a chain of
+  // operators: each has a dozen overloads in numpy, and each of these gives another kind of array. As many as `objects`,
+  // whose methods have given the values, are no sign of that. Of the standard library's classes the first few stay: a
+  // list without subscripts says nothing of what it holds.
   Result WithFewVariants(const Result& values, size_t objects = 1);
 
   // ---- operators.cpp. The depth is that of the node in its tree.

@@ -2,6 +2,7 @@
 // takes no part, unless the left one is a mere number. Names and trailers in the tree go back to being terms.
 #include "pysource/inference/constantdata/literal_support.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
+#include "pysource/inference/deducehints/deducehints.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 
@@ -134,17 +135,24 @@ Result CDeduceCoreImpl::ResultOfOperator(const Result& left, std::string_view te
   auto methods_of = [&](const Result& operand, std::string_view name) {
     return _ResolveGetAttr({WithFewVariants(operand)}, name, ctx);
   };
+  auto given_by = [&](const Result& operand, const Result& methods) {
+    Result given = ResultOfMethods(methods, ctx);
+    const bool is_equality = op->method == op->reflected;
+    if (!is_equality || !Typing().HoldsAny(given->resolved)) return given;
+    // So numpy hints == and !=, which give the same as < does.
+    Result ordered = ResultOfMethods(methods_of(operand, ".__lt__"), ctx);
+    return ordered->resolved.empty() ? given : ordered;
+  };
   const Result methods = methods_of(left, op->method);
   const size_t place = PlaceAmongNumbers(methods->resolved, Places());
-  if (place == std::size(kNumbers)) return ResultOfMethods(methods, ctx);
+  if (place == std::size(kNumbers)) return given_by(left, methods);
   // Where numbers are set from each other, each leads to all others: `a = 1 + b + c`, `b = 1 + a + c`.
   if (ctx.RoomForTerms() <= kMaxTriplesToLookFor / 2) {
     ctx.MarkIncompleteForTooManyTerms();
     return ResultOfMethods(methods, ctx);
   }
-  const Result reflected = methods_of(_ResolveNode(right, scope, ctx, depth + 1), op->reflected);
-  Result given =
-      PlaceAmongNumbers(reflected->resolved, Places()) > place ? ResultOfMethods(reflected, ctx) : NoAnswers();
+  const Result other = _ResolveNode(right, scope, ctx, depth + 1), reflected = methods_of(other, op->reflected);
+  Result given = PlaceAmongNumbers(reflected->resolved, Places()) > place ? given_by(other, reflected) : NoAnswers();
   return given->resolved.empty() ? ResultOfMethods(methods, ctx) : given;
 }
 

@@ -55,9 +55,10 @@ TermCut CutLastTrailer(std::string_view text) {
   bool has_operator = false, begins_as_trailer = false;
   auto end_part = [&](size_t end) {
     std::string_view part = StripStr(text.substr(start, end - start));
-    if (count == 0 && has_operator && !NamesScope(part.substr(part.starts_with('.')))) return Form::kOperation;
-    bool is_whole = count == 0 && !begins_as_trailer ? !part.empty() : IsWholeTrailer(part);
-    return !is_whole ? Form::kUnreadable : count == 0 ? Form::kOnePart : Form::kTrailer;
+    const bool is_initial = count == 0 && !begins_as_trailer;
+    const bool is_whole = is_initial ? !part.empty() && (!has_operator || NamesScope(part)) : IsWholeTrailer(part);
+    if (!is_whole) return has_operator ? Form::kOperation : Form::kUnreadable;
+    return count == 0 ? Form::kOnePart : Form::kTrailer;
   };
   CStringTokenizer token(text);
   for (; !token.fDone; token.Next()) {

@@ -10,7 +10,7 @@ struct TermCut {
     kUnreadable,
     kOnePart,
     kTrailer,    // `last` is applied to `before`
-    kOperation,  // an operator comes before any trailer, so these belong to an operand
+    kOperation,  // has an operator outside brackets, so what looks like its trailers belongs to an operand
   };
   Form form;
   std::string_view before, last;  // of one part, `last` is that

@@ -75,21 +75,31 @@ Answers MethodsOfMetaclass(CDeduceCoreImpl& engine, const Answers& values, std::
   return bound;
 }
 
+// That an overload gives Any or Never tells nothing beside a class that others give. numpy's operators have both.
+void RemoveWhatSaysNothing(Answers& given, CTypingGenericSupport& typing) {
+  auto says_nothing = [&](const Answer& value) {
+    const SpecialForm form = typing.SpecialFormOf(value);
+    return form == SpecialForm::kAny || form == SpecialForm::kNever;
+  };
+  if (std::ranges::any_of(given, [&](const Answer& value) { return !value->IsNone() && !says_nothing(value); }))
+    given.RemoveIf(says_nothing);
+}
+
 }  // namespace
 
 Result CDeduceCoreImpl::WithFewVariants(const Result& values, size_t objects) {
-  constexpr size_t kFew = 6, kFewContainers = 20;
+  constexpr size_t kFew = 6, kFewOfStdlib = 20;
   if (values->resolved.size() <= kFew) return values;
   OrderedMap<py::Ref<CScope>, Answers> by_class;
   for (const Answer& value : values->resolved)
     if (value->IsInstance(/*include_literals=*/false)) by_class[value->scope->UnspecializedLeaf()].Add(value);
   Answers few = values->resolved;
   for (const auto& [cls, variants] : by_class) {
-    const bool is_container = Places().IsStdlibModule(cls->loc);
-    const size_t most = std::max(objects, is_container ? kFewContainers : kFew);
+    const bool is_of_stdlib = Places().IsStdlibModule(cls->loc);
+    const size_t most = std::max(objects, is_of_stdlib ? kFewOfStdlib : kFew);
     if (variants.size() <= most) continue;
     few.RemoveIf([&](const Answer& value) { return variants.Contains(value); });
-    if (is_container) few.Add(variants | std::views::take(most));
+    if (is_of_stdlib) few.Add(variants | std::views::take(most));
     else few.Add(CreateSingleResolvedForInstance(cls));
   }
   return few.size() < values->resolved.size() ? ResolveResult(std::move(few)) : values;
@@ -195,6 +205,7 @@ Result CDeduceCoreImpl::_ResolveCall(const TrailerBase& base, std::string_view t
     _AddResolvedsForSingleCallable(found, callee, trailer, ctx);
   }
   Literals()._ReplaceTypedLiteralSingles(found, ctx);
+  RemoveWhatSaysNothing(found, Typing());
   return WithFewVariants(ResolveResult(std::move(found)), objects.size());
 }
 

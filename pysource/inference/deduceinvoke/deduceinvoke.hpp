@@ -93,7 +93,6 @@ class CCallableSupport : public CDestroyable {
   static std::optional<bool> _IsLeafDetailsCompatibleWithSpecialForm(CDeducedTraits& value, CSpecialFormDetails& form);
   bool _AreNonNoneSubscriptsCompatible(CDeducedTraits& value, CDeducedTraits& to_match_with, TypeVarBindings& bindings,
                                        CInferContext& ctx);
-  bool HoldsAny(const Answers& types);
   bool MayStandFor(CDeducedTraits& value, CDeducedTraits& hint, CInferContext& ctx);
   bool AreTermsCompatible(std::span<const Term> value_terms, std::span<const Term> hint_terms, bool of_tuples,
                           TypeVarBindings& bindings, CInferContext& ctx);
@@ -121,6 +120,7 @@ class CCallableSupport : public CDestroyable {
                                                      bool arg_mismatches_ok, CInferContext& ctx);
   Overloads _FindMatchingTwoPlusOverloads(_COverloadGroup& group, _CCallableMatchData& call, bool arg_mismatches_ok,
                                           CInferContext& ctx);
+  bool LacksSubscriptsOf(_CHintInfo& hint, const Answers& receiver, CInferContext& ctx);
   Overloads _SelectOverloadsBySelfHint(const Overloads& overload_list, CInferContext& ctx);
   py::Ref<_CCallableMatchData> ParseCall(std::string_view trailer);
   bool DoArgumentsShapeResult(_COverload& overload, CInferContext& ctx);

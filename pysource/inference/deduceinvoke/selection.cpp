@@ -60,7 +60,7 @@ MatchCode CCallableSupport::_MatchSingleArg(CArgTextInfo& invoke_arg, _CSingleOv
   if (types.empty() && !is_definition) return kCouldMatches;
   DetailsSet wanted = hint->GetDetailsSet(Store(), ctx);
   if (MayBeAwaited(*value.types, wanted, bindings, ctx)) return kCouldMatches;  // binds what it can, also beside Any
-  if (HoldsAny(types)) return kCouldMatches;
+  if (Typing().HoldsAny(types)) return kCouldMatches;
   if (wanted.empty() && !hint->type_var_info) return kCouldMatches;  // P.args and Unpack[Options] name no type
   for (const Details& type : Store().GetDetailsSet(types, ctx))
     for (const Details& other : wanted)
@@ -120,6 +120,18 @@ Overloads CCallableSupport::_FindMatchingTwoPlusOverloads(_COverloadGroup& group
   return possible.empty() ? group.overload_list : possible;
 }
 
+// A mere `Grid` fits Grid[str], but it stands for each of its variants, and so for no certain one.
+bool CCallableSupport::LacksSubscriptsOf(_CHintInfo& hint, const Answers& receiver, CInferContext& ctx) {
+  const DetailsSet types = Store().GetDetailsSet(TypesOfValue(receiver, ctx).types, ctx);
+  return std::ranges::any_of(hint.GetDetailsSet(Store(), ctx), [&](const Details& wanted) {
+    return wanted->fSubscripts && std::ranges::any_of(types, [&](const Details& type) {
+             auto cls = DetailsAs<CClassDetails>(type);
+             auto same = cls ? cls->FindMatchingClassDetails(wanted->DefinedScope().Unspecialized(), true) : nullptr;
+             return same && !same->fSubscripts;
+           });
+  });
+}
+
 Overloads CCallableSupport::_SelectOverloadsBySelfHint(const Overloads& overload_list, CInferContext& ctx) {
   Overloads matching, without_hint, without_receiver;
   for (const Overload& overload : overload_list) {
@@ -132,7 +144,8 @@ Overloads CCallableSupport::_SelectOverloadsBySelfHint(const Overloads& overload
     std::optional<Answers> receiver = _ResolveBoundSelfValue(overload->def_single, ctx);
     TypeVarBindings unused;
     if (!receiver || receiver->empty()) without_receiver.push_back(overload);
-    else if (IsCompatible(*receiver, *hint, unused, ctx)) matching.push_back(overload);
+    else if (IsCompatible(*receiver, *hint, unused, ctx))
+      (LacksSubscriptsOf(*hint, *receiver, ctx) ? without_receiver : matching).push_back(overload);
   }
   for (const Overloads* best : {&matching, &without_hint, &without_receiver})
     if (!best->empty()) return *best;
