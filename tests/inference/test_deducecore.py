@@ -1,4 +1,6 @@
 """The engine as Python calls it: its cache and limits, the lookup of names, conditions, and the bare interface."""
+import time
+
 import pytest
 from patience import questions_may_take
 from pysource import deducecore, deducecursors, deduceframe, namefacts
@@ -225,6 +227,34 @@ def test_what_takes_many_steps_is_known_after_a_restart_too(open_workspace):
     assert "value" in workspace.Complete("main.py", 1, 0)  # which asks with less room what each name is
     for name in "other", "value":
         assert workspace.Resolve("main.py", 1, name) == [("instance", "builtins", "int")]
+
+
+class PauseInSecondAttempt:
+    """A log that holds up the engine, as a collection of garbage does in a large process."""
+
+    def __init__(self, term):
+        self.fTerm, self.fAttempts = repr(term), 0
+
+    def write(self, text):
+        if "Resolving: " in text and self.fTerm in text:
+            self.fAttempts += 1
+            if self.fAttempts == 2:
+                time.sleep(0.15)
+
+    def flush(self):
+        pass
+
+
+def test_a_pause_loses_no_answer_for_good(open_workspace):
+    calls = "".join(f"def f{i}():\n    return f{i - 1}()\n" for i in range(1, 13))
+    workspace = open_workspace({"main.py": f"def f0():\n    return 1\n{calls}"})
+    engine = workspace.fManager.fDeduceCore
+    engine.ClearAllCaches()
+    engine.fLog.SetOutputFile(log := PauseInSecondAttempt("f12()"))
+    workspace.Resolve("main.py", 1, "f12()")
+    engine.fLog.SetOutputFile(None)
+    assert log.fAttempts == 2
+    assert workspace.Resolve("main.py", 1, "f12()") == [("instance", "builtins", "int")]
 
 
 def test_a_question_that_needs_many_steps_may_meet_what_there_was_no_time_for(open_workspace):

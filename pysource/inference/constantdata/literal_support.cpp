@@ -24,7 +24,7 @@ std::string_view CLiteralSupport::_ClassNameForLiteral(std::string_view literal,
     case kTokenId_STRING:
       return ClassOfString(literal);
     case kTokenId_NUMBER:
-      return ClassOfNumber(literal.substr(0, GetTokenEndBuf(literal.data(), literal.size(), 0, false)));
+      return ClassOfNumber(literal);
     case kTokenId_LBRACE:
       if (!literal.ends_with('}')) return {};
       return IsDictLiteral(literal) ? names.kDictClass : names.kSetClass;

@@ -6,6 +6,8 @@
 #include "pysource/inference/deducecursors/single_resolved_iter.hpp"
 #include "pysource/inference/deducehints/deducehints.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
+#include "pysource/text/codelexer/codelexer.hpp"
+#include "pysource/text/source_pieces.hpp"
 
 namespace {
 
@@ -161,6 +163,8 @@ Result CDeduceCoreImpl::_ResolveInitialPart(std::string_view part, CInferContext
       return IsTupleLiteral(part) ? ResolveLiteral(*this, "tuple", part, scope, ctx)
                                   : ResolveByParsing(*this, part, scope, ctx);
   }
+  if (FirstTokenType(part) == kTokenId_NUMBER)  // and perhaps a choice, as `1 if x else 2`, which is known by it
+    part = part.substr(0, GetTokenEndBuf(part.data(), part.size(), 0, false));
   if (std::string_view cls_name = Literals()._ClassNameForLiteral(part); !cls_name.empty())
     return ResolveLiteral(*this, cls_name, part, scope, ctx);
   if (is_name) return ResolveName(*this, part, scope, ctx);
