@@ -1,5 +1,5 @@
 """Questions about a place in a file: what an expression is there, and what can be typed there."""
-from pysource import blockcontentstash, deducecore, expressions, namefacts, stmtspan, suggestionmaker
+from pysource import blockcontentstash, expressions, namefacts, stmtspan, suggestionmaker
 
 kNoAliases = frozenset()
 
@@ -45,20 +45,7 @@ class CQuestion:
         """The engine's answers for an expression, as they come."""
         if not text:
             return set()
-        term = scope.ExprIn(text)
-        if namefacts.IsAtomExpr(text):
-            answers = self._fEngine.Resolve(term, self._fContext)
-            if answers or not text.startswith("("):  # it drops the brackets of (f() / x), and can't split what is left
-                return answers
-        node = deducecore.ParseTextToNode(text)
-        if node is None:
-            return set()
-        ctx = self._fContext.SubContext()
-        try:
-            ctx.SetWholeExpr(term, False)
-            return set(self._fEngine._ResolveNode(node, scope, ctx).resolved)
-        finally:
-            ctx.Done()
+        return self._fEngine.Resolve(scope.ExprIn(text), self._fContext)
 
     def _Reduce(self, answers):
         """Modules, classes, instances and defs in the place of hints and aliases."""
