@@ -62,7 +62,7 @@ std::optional<Answers> Replacement(CDeduceCoreImpl& engine, const Answer& single
                                    CInferContext& ctx) {
   switch (ConstructOf(engine, single)) {
     case Construct::kHint: {
-      Answers values = engine.Resolve(FullyScopedNameWithScope(single->scope, single->GetTypeHintBytes(), true), ctx);
+      Answers values = engine.Resolve(engine.HintOf(single), ctx);
       engine.OpenHints(values, ctx, expanding);
       return values;
     }
@@ -151,7 +151,9 @@ Answers CDeduceCoreImpl::ResultsOfCallables(const Answers& values, CInferContext
                                             const Scopes& expanding_aliases) {
   Answers results;
   for (const Answer& value : values) {
-    if (IsInstanceOfAlias(value)) {
+    if (value->IsTypeHint()) {
+      results.Add(ResultsOfCallables(Resolve(HintOf(value), ctx), ctx, expanding_aliases));
+    } else if (IsInstanceOfAlias(value)) {
       py::Ref<CTypeAliasDetails> alias = Details().GetTypeAliasDetails(value->scope, ctx);
       Scopes expanding = expanding_aliases;
       if (alias && MayEnter(*value->scope, expanding, ctx))
