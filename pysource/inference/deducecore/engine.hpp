@@ -89,10 +89,10 @@ class CDeduceCoreImpl final : public CDeduceCore {
   Result _ResolveGetItem(const TrailerBase& base, std::string_view part, CScope* subscript_scope, CInferContext& ctx);
   Result _ResolveCall(const TrailerBase& base, std::string_view trailer, CInferContext& ctx);
   Result _ResolveIterItem(const TrailerBase& base, CInferContext& ctx);
-  // Where a class comes with many different subscripts, only the class itself goes on. They would multiply in a chain of
-  // operators: each has a dozen overloads in numpy, and each of these gives another kind of array. As many as `objects`,
-  // whose methods have given the values, are no sign of that. Of the standard library's classes the first few stay: a
-  // list without subscripts says nothing of what it holds.
+  // The same values, but of a class that comes with more than a few different subscripts only the class itself. Each
+  // operator of numpy's arrays has a dozen overloads, which give arrays with subscripts of their own, and in a chain of
+  // operators these would multiply. `objects` is how many the values were asked of: each may have given one of its own.
+  // Of a class of the standard library the first few stay, since a mere list says nothing of what it holds.
   Result WithFewVariants(const Result& values, size_t objects = 1);
 
   // ---- operators.cpp. The depth is that of the node in its tree.

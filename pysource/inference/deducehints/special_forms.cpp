@@ -39,7 +39,8 @@ SpecialForm CTypingGenericSupport::SpecialFormOf(const Answer& single) {
 }
 
 bool CTypingGenericSupport::HoldsAny(const Answers& types_or_values) {
-  return std::ranges::any_of(types_or_values, [&](const Answer& each) { return SpecialFormOf(each) == SpecialForm::kAny; });
+  return std::ranges::any_of(types_or_values,
+                             [&](const Answer& each) { return SpecialFormOf(each) == SpecialForm::kAny; });
 }
 
 Term CTypingGenericSupport::AwaitedOf(CScope& type) {
