@@ -63,11 +63,12 @@ bool IsOneTupleDisplay(Tokens tokens) {
   return count == 0 || TakeUpTo(*inside, kTokenId_COMMA).size() < count;
 }
 
-// By a trailer or an operator, as in `2 * x`. But `1 if x else 2` and `1 or x` are known by the first of their values.
-bool IsFirstAtomChanged(Tokens tokens) {
-  Tokens rest = AfterFirstAtom(tokens);
-  auto next_is = [&](std::string_view word) { return rest[0].text == word; };
-  return !rest.empty() && rest[0].id != kTokenId_STRING && !next_is("if") && !next_is("or") && !next_is("and");
+// `n + 1 if n else 0` and `n + 1 or 0` are known by the first of their values.
+Tokens FirstChoice(Tokens tokens) {
+  size_t end = 0;
+  for (int nesting = 0; end < tokens.size(); nesting += NestingChange(tokens[end++]))
+    if (end > 0 && nesting == 0 && (tokens[end].text == "if" || tokens[end].text == "or")) break;
+  return tokens.first(end);
 }
 
 bool CanStandInLiteralHint(const Token& token, std::string_view cls) {
@@ -107,15 +108,17 @@ Answers WithoutSubscripts(const Answers& resolved) {
 // ---- tuples
 
 std::string CLiteralSupport::_HintForToks(Tokens element, CScope* scope, CInferContext& ctx) {
+  const bool is_one_token = element.size() == 1;
+  element = FirstChoice(element);
   const Token& first = element.front();
   std::string_view cls = _ClassNameForLiteral(first.text, first.id);
   std::string hint;
-  if (element.size() == 1 && CanStandInLiteralHint(first, cls)) {
+  if (is_one_token && CanStandInLiteralHint(first, cls)) {
     hint.append(kTypingModuleSymbolDotStr).append("Literal[").append(first.text).append("]");
   } else if (IsOneTupleDisplay(element)) {
     Answer nested = TupleInstance(SubscriptsOfDisplay(element, scope, ctx));
     hint = nested ? nested->scope_name().view() : cls;
-  } else if (cls.empty() || first.id == kTokenId_LPAR || IsFirstAtomChanged(element)) {
+  } else if (cls.empty() || first.id == kTokenId_LPAR || !AfterFirstAtom(element).empty()) {
     hint = HintByEngine(element, scope, ctx);
   } else {
     hint = cls;

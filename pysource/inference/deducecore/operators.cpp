@@ -66,6 +66,16 @@ std::string_view ClassOfString(CStringLiteral& literal, int major_version) {
   return prefix == "b" ? "bytes" : "str";
 }
 
+// Where a value can be None, an operator is for what else it can be.
+Result WithoutNone(const Result& operand) {
+  auto is_none = [](const Answer& value) { return value->IsNone(); };
+  const size_t count = std::ranges::count_if(operand->resolved, is_none);
+  if (count == 0 || count == operand->resolved.size()) return operand;
+  Answers values = operand->resolved;
+  values.RemoveIf(is_none);
+  return ResolveResult(std::move(values));
+}
+
 }  // namespace
 
 String FullTextOfNode(CNode* node) {
@@ -99,7 +109,8 @@ Result CDeduceCoreImpl::_ResolveNode(CNode* node, CScope& scope, CInferContext& 
   if (auto* string = As<CStringLiteral>(node))
     return ValueOfClass(*this, ClassOfString(*string, Places().GetPythonMajorVersion()), &scope, ctx);
 
-  String text = atom || Is<CAtomExpr>(node) ? FullTextOfNode(node) : Literals().TextForNodeWithoutNested(*node, true);
+  const bool has_value = atom || Is<CAtomExpr>(node) || Is<CKeywordLiteral>(node);
+  String text = has_value ? FullTextOfNode(node) : Literals().TextForNodeWithoutNested(*node, true);
   return text ? ResolveToResult(scope.ExprIn(text), ctx) : NoAnswers();
 }
 
@@ -133,7 +144,7 @@ Result CDeduceCoreImpl::ResultOfOperator(const Result& left, std::string_view te
   const Operator* op = FindOperator(text, kBinaryOperators);
   if (!op) return NoAnswers();
   auto methods_of = [&](const Result& operand, std::string_view name) {
-    return _ResolveGetAttr({WithFewVariants(operand)}, name, ctx);
+    return _ResolveGetAttr({WithFewVariants(WithoutNone(operand))}, name, ctx);
   };
   auto given_by = [&](const Result& operand, const Result& methods) {
     Result given = ResultOfMethods(methods, ctx);

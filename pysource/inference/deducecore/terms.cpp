@@ -136,8 +136,11 @@ Result CDeduceCoreImpl::_ResolveImpl(const Term& term, CInferContext& ctx) {
     ctx._PrintCtxStack();
     return NoAnswers();
   }
-  if (text.find('|') != text.npos)
-    if (Result members = _ResolvePossibleUnionTypeHint(term, false, ctx)) return members;
+  if (text.find('|') != text.npos) {
+    Result members = _ResolvePossibleUnionTypeHint(term, false, ctx);
+    auto is_value = [&](const Answer& member) { return IsMereValue(member); };
+    if (members && !std::ranges::all_of(members->resolved, is_value)) return members;  // else it is an operation
+  }
 
   TermCut cut = CutLastTrailer(text);
   if (cut.form == TermCut::Form::kUnreadable) return NoAnswers();

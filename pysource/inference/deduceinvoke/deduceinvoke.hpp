@@ -102,6 +102,7 @@ class CCallableSupport : public CDestroyable {
   // ---- binding.cpp
   Term _FindCompatibleTypeVarBinding(ValueTypes& value, _CHintInfo& type_var, TypeVarBindings& bindings,
                                      CInferContext& ctx);
+  bool IsOfClassOfLiteral(const ValueTypes& value, _CHintInfo& literal, CInferContext& ctx);
   bool IsRuledOut(const ValueTypes& value, _CHintInfo& bound, CInferContext& ctx);
   bool BindMemberOfUnion(const ValueTypes& value, _CHintInfo& hint, TypeVarBindings& bindings, CInferContext& ctx);
   void JoinBindings(std::span<const TypeVarBindings> by_type, TypeVarBindings& bindings, CInferContext& ctx);

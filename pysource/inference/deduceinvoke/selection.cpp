@@ -120,7 +120,7 @@ Overloads CCallableSupport::_FindMatchingTwoPlusOverloads(_COverloadGroup& group
   return possible.empty() ? group.overload_list : possible;
 }
 
-// A mere `Grid` fits Grid[str], but it stands for each of its variants, and so for no certain one.
+// A mere `Grid` fits Grid[str], but it stands for each of its variants, and so by itself for no certain one.
 bool CCallableSupport::LacksSubscriptsOf(_CHintInfo& hint, const Answers& receiver, CInferContext& ctx) {
   const DetailsSet types = Store().GetDetailsSet(TypesOfValue(receiver, ctx).types, ctx);
   return std::ranges::any_of(hint.GetDetailsSet(Store(), ctx), [&](const Details& wanted) {
@@ -144,8 +144,10 @@ Overloads CCallableSupport::_SelectOverloadsBySelfHint(const Overloads& overload
     std::optional<Answers> receiver = _ResolveBoundSelfValue(overload->def_single, ctx);
     TypeVarBindings unused;
     if (!receiver || receiver->empty()) without_receiver.push_back(overload);
-    else if (IsCompatible(*receiver, *hint, unused, ctx))
-      (LacksSubscriptsOf(*hint, *receiver, ctx) ? without_receiver : matching).push_back(overload);
+    else if (IsCompatible(*receiver, *hint, unused, ctx)) {
+      const bool is_vague = overload->max_arg_count == 0 && LacksSubscriptsOf(*hint, *receiver, ctx);
+      (is_vague ? without_receiver : matching).push_back(overload);
+    }
   }
   for (const Overloads* best : {&matching, &without_hint, &without_receiver})
     if (!best->empty()) return *best;
