@@ -144,8 +144,9 @@ Result CDeduceCoreImpl::ResolveWithMoreRoom(const Term& term, const Result& know
   ctx->fIgnoreCache = stuck.fIgnoreCache;
   OwnedContext own_ctx(ctx->SubContext());
   Result result = ComputeAndStore(term, own_ctx);
-  if (own_ctx->abandoned) return known;  // and isn't kept: a pause of the whole process may have taken the time
-  if (result->resolved.size() < known->resolved.size()) {
+  // A pause of the whole process may have taken the time. So only a term that runs out of it twice isn't tried again.
+  if (own_ctx->abandoned && std::exchange(last_out_of_time_, term) != term) return known;
+  if (own_ctx->abandoned || result->resolved.size() < known->resolved.size()) {
     ResolvedCache().StoreCachedResult(term, known, stuck);  // the second attempt has taken its place
     return known;
   }

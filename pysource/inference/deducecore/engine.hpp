@@ -89,10 +89,10 @@ class CDeduceCoreImpl final : public CDeduceCore {
   Result _ResolveGetItem(const TrailerBase& base, std::string_view part, CScope* subscript_scope, CInferContext& ctx);
   Result _ResolveCall(const TrailerBase& base, std::string_view trailer, CInferContext& ctx);
   Result _ResolveIterItem(const TrailerBase& base, CInferContext& ctx);
-  // The same values, but of a class that comes with more than a few different subscripts only the class itself. Each
-  // operator of numpy's arrays has a dozen overloads, which give arrays with subscripts of their own, and in a chain of
-  // operators these would multiply. `objects` is how many the values were asked of: each may have given one of its own.
-  // Of a class of the standard library the first few stay, since a mere list says nothing of what it holds.
+  // Where a class comes with too many different subscripts, only the class itself is kept. Each operator of numpy's
+  // arrays has a dozen overloads, which give arrays with subscripts of their own, and in a chain of operators these
+  // would multiply. `objects` is how many were called: each may give a variant of its own, so as many may stay. Of a
+  // class of the standard library the first few stay, since a mere list says nothing of what it holds.
   Result WithFewVariants(const Result& values, size_t objects = 1);
 
   // ---- operators.cpp. The depth is that of the node in its tree.
@@ -235,6 +235,7 @@ class CDeduceCoreImpl final : public CDeduceCore {
  private:
   Result ComputeAndStore(const Term& term, CInferContext& own_ctx);
   Result ResolveWithMoreRoom(const Term& term, const Result& known, CInferContext& stuck);
+  Term last_out_of_time_;  // of those that were asked again
   Answers TypingReplaced(const TrailerBase& base, CInferContext& ctx);
 
   enum class PropertyPart { kNone, kGetter, kSetterOrDeleter };

@@ -2,7 +2,7 @@
 // takes no part, unless the left one is a mere number. Names and trailers in the tree go back to being terms.
 #include "pysource/inference/constantdata/literal_support.hpp"
 #include "pysource/inference/deducecore/engine.hpp"
-#include "pysource/inference/deducehints/deducehints.hpp"
+#include "pysource/inference/deduceinvoke/deduceinvoke.hpp"
 #include "pysource/records/namefacts/expression_text.hpp"
 #include "pysource/records/syntaxlens/syntaxlens.hpp"
 
@@ -64,16 +64,6 @@ std::string_view ClassOfString(CStringLiteral& literal, int major_version) {
   if (major_version == 2) return prefix == "u" ? "unicode" : "str";
   if (prefix == "t") return BuiltinTypeNames().kTemplateClass;
   return prefix == "b" ? "bytes" : "str";
-}
-
-// Where a value can be None, an operator is for what else it can be.
-Result WithoutNone(const Result& operand) {
-  auto is_none = [](const Answer& value) { return value->IsNone(); };
-  const size_t count = std::ranges::count_if(operand->resolved, is_none);
-  if (count == 0 || count == operand->resolved.size()) return operand;
-  Answers values = operand->resolved;
-  values.RemoveIf(is_none);
-  return ResolveResult(std::move(values));
 }
 
 }  // namespace
@@ -144,15 +134,19 @@ Result CDeduceCoreImpl::ResultOfOperator(const Result& left, std::string_view te
   const Operator* op = FindOperator(text, kBinaryOperators);
   if (!op) return NoAnswers();
   auto methods_of = [&](const Result& operand, std::string_view name) {
-    return _ResolveGetAttr({WithFewVariants(WithoutNone(operand))}, name, ctx);
+    return _ResolveGetAttr({WithFewVariants(operand)}, name, ctx);
+  };
+  // numpy hints == and != as Any, though they give what < does: an array.
+  auto is_hinted_any = [&](const Answer& method) {
+    py::Ref<CDefInfo> def = Callables().GetUnpackedDefInfo(method);
+    return def && def->return_hint.ends_with("Any");
   };
   auto given_by = [&](const Result& operand, const Result& methods) {
-    Result given = ResultOfMethods(methods, ctx);
-    const bool is_equality = op->method == op->reflected;
-    if (!is_equality || !Typing().HoldsAny(given->resolved)) return given;
-    // So numpy hints == and !=, which give the same as < does.
-    Result ordered = ResultOfMethods(methods_of(operand, ".__lt__"), ctx);
-    return ordered->resolved.empty() ? given : ordered;
+    const bool is_equality = text == "==" || text == "!=";
+    Result ordered = is_equality && std::ranges::any_of(methods->resolved, is_hinted_any)
+                         ? ResultOfMethods(methods_of(operand, ".__lt__"), ctx)
+                         : NoAnswers();
+    return ordered->resolved.empty() ? ResultOfMethods(methods, ctx) : ordered;
   };
   const Result methods = methods_of(left, op->method);
   const size_t place = PlaceAmongNumbers(methods->resolved, Places());

@@ -55,8 +55,8 @@ TermCut CutLastTrailer(std::string_view text) {
   bool has_operator = false, begins_as_trailer = false;
   auto end_part = [&](size_t end) {
     std::string_view part = StripStr(text.substr(start, end - start));
-    const bool is_initial = count == 0 && !begins_as_trailer;
-    const bool is_whole = is_initial ? !part.empty() && (!has_operator || NamesScope(part)) : IsWholeTrailer(part);
+    auto is_atom = [&] { return !part.empty() && (!has_operator || NamesScope(part)); };  // "A|0|" has bars
+    const bool is_whole = count == 0 && !begins_as_trailer ? is_atom() : IsWholeTrailer(part);
     if (!is_whole) return has_operator ? Form::kOperation : Form::kUnreadable;
     return count == 0 ? Form::kOnePart : Form::kTrailer;
   };

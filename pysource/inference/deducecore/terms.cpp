@@ -166,7 +166,8 @@ Result CDeduceCoreImpl::_ResolveInitialPart(std::string_view part, CInferContext
       return IsTupleLiteral(part) ? ResolveLiteral(*this, "tuple", part, scope, ctx)
                                   : ResolveByParsing(*this, part, scope, ctx);
   }
-  if (FirstTokenType(part) == kTokenId_NUMBER)  // and perhaps a choice, as `1 if x else 2`, which is known by it
+  // Of `1 if x else 2` the first value counts. The whole would pass for a float, by the "e" of "else".
+  if (FirstTokenType(part) == kTokenId_NUMBER)
     part = part.substr(0, GetTokenEndBuf(part.data(), part.size(), 0, false));
   if (std::string_view cls_name = Literals()._ClassNameForLiteral(part); !cls_name.empty())
     return ResolveLiteral(*this, cls_name, part, scope, ctx);

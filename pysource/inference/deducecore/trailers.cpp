@@ -75,11 +75,13 @@ Answers MethodsOfMetaclass(CDeduceCoreImpl& engine, const Answers& values, std::
   return bound;
 }
 
-// That an overload gives Any or Never tells nothing beside a class that others give. numpy's operators have both.
-void RemoveWhatSaysNothing(Answers& given, CTypingGenericSupport& typing) {
+// Any and Never tell nothing beside a class, nor does a protocol that only hints know: the bound of a type variable
+// that was left open. Beside None alone they stay, since Any | None may be anything.
+void RemoveWhatSaysNothing(Answers& given, CDeduceCoreImpl& engine) {
   auto says_nothing = [&](const Answer& value) {
-    const SpecialForm form = typing.SpecialFormOf(value);
-    return form == SpecialForm::kAny || form == SpecialForm::kNever;
+    const SpecialForm form = engine.Typing().SpecialFormOf(value);
+    return form == SpecialForm::kAny || form == SpecialForm::kNever ||
+           (InfoContains(value->ClassName(), "Supports") && engine.Places().IsStdlibModule(value->loc()));
   };
   if (std::ranges::any_of(given, [&](const Answer& value) { return !value->IsNone() && !says_nothing(value); }))
     given.RemoveIf(says_nothing);
@@ -205,7 +207,7 @@ Result CDeduceCoreImpl::_ResolveCall(const TrailerBase& base, std::string_view t
     _AddResolvedsForSingleCallable(found, callee, trailer, ctx);
   }
   Literals()._ReplaceTypedLiteralSingles(found, ctx);
-  RemoveWhatSaysNothing(found, Typing());
+  RemoveWhatSaysNothing(found, *this);
   return WithFewVariants(ResolveResult(std::move(found)), objects.size());
 }
 

@@ -54,7 +54,6 @@ class CTypingGenericSupport : public CDestroyable {
 
   SpecialForm SpecialFormOf(const Answer& single);  // its class, its def or an instance of it; else kNone
   SpecialForm SpecialFormOf(const Location& loc, std::string_view name);
-  bool HoldsAny(const Answers& types_or_values);
   virtual bool IsSpecialForm(const Answer& single) { return SpecialFormOf(single) != SpecialForm::kNone; }
   virtual bool IsSpecialForm(CScope& scope) { return IsSpecialFormName(scope); }
   virtual bool IsSpecialForm(const Location& loc, std::string_view name) { return NamesSpecialForm(loc, name); }

@@ -38,11 +38,6 @@ SpecialForm CTypingGenericSupport::SpecialFormOf(const Answer& single) {
   return SpecialFormNamed(single->GetDefinedScope()->name);
 }
 
-bool CTypingGenericSupport::HoldsAny(const Answers& types_or_values) {
-  return std::ranges::any_of(types_or_values,
-                             [&](const Answer& each) { return SpecialFormOf(each) == SpecialForm::kAny; });
-}
-
 Term CTypingGenericSupport::AwaitedOf(CScope& type) {
   if (!Places().IsTypingLoc(type.loc)) return {};
   std::string_view name = CutSuffixes(type.name).plain;

@@ -25,7 +25,7 @@ Term CCallableSupport::_FindCompatibleTypeVarBinding(ValueTypes& value, _CHintIn
   if (const Term* known = bindings.Find(info->term->name); known && *known) {
     Term earlier = *known;
     HintInfo limit = py::New<_CHintInfo>(earlier);
-    return is_usable(*limit) && (admits(*limit) || IsOfClassOfLiteral(value, *limit, ctx)) ? earlier : nullptr;
+    return is_usable(*limit) && admits(*limit) ? earlier : nullptr;
   }
   if (info->constraint_list) {
     std::string text;
@@ -46,18 +46,6 @@ Term CCallableSupport::_FindCompatibleTypeVarBinding(ValueTypes& value, _CHintIn
     if (!fits) return {};
   }
   return UnionOfClasses(value.types, scope, ctx);
-}
-
-// In max(0, n) both are of one type variable, which the first has bound to Literal[0].
-bool CCallableSupport::IsOfClassOfLiteral(const ValueTypes& value, _CHintInfo& literal, CInferContext& ctx) {
-  DetailsSet classes;
-  for (const Details& type : literal.GetDetailsSet(Store(), ctx))
-    if (auto form = DetailsAs<CSpecialFormDetails>(type); form && form->IsLiteral())
-      for (const Details& cls : form->fTypeOfDetailsList) classes.Add(cls);
-  TypeVarBindings unused;
-  return !classes.empty() && std::ranges::any_of(Store().GetDetailsSet(value.types, ctx), [&](const Details& type) {
-    return _IsDetailsCompatible(*type, classes, unused, ctx);
-  });
 }
 
 // Other classes may be registered as its subclasses, as int is for numbers.Integral.

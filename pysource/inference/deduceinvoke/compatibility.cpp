@@ -245,6 +245,10 @@ bool CCallableSupport::_AreNonNoneSubscriptsCompatible(CDeducedTraits& value, CD
   return AreTermsCompatible(given->LeafSubTermList(), wanted->LeafSubTermList(), of_tuples, bindings, ctx);
 }
 
+bool CCallableSupport::HoldsAny(const Answers& types) {
+  return std::ranges::any_of(types, [&](const Answer& t) { return Typing().SpecialFormOf(t) == SpecialForm::kAny; });
+}
+
 // Position by position, without regard to variance, and as far as both go: what has a default may be left out. The X of
 // tuple[X, ...] stands at every position of the other side. What is bound on the way counts only when all fit.
 bool CCallableSupport::AreTermsCompatible(std::span<const Term> value_terms, std::span<const Term> hint_terms,
@@ -265,7 +269,7 @@ bool CCallableSupport::AreTermsCompatible(std::span<const Term> value_terms, std
     if (value_term == hint_term || IsParameterList(value_term->name) || IsParameterList(hint_term->name)) continue;
     if (!hint || !hint_repeats) hint = py::New<_CHintInfo>(hint_term);
     if (!types || !value_repeats) types = ValueTypes{TypesOfSubscript(Engine(), value_term, ctx)};
-    if (!IsTypesOfCompatible(*types, *hint, working, ctx) && !Typing().HoldsAny(types->types)) return false;
+    if (!IsTypesOfCompatible(*types, *hint, working, ctx) && !HoldsAny(types->types)) return false;
   }
   bindings = std::move(working);
   return true;

@@ -93,6 +93,7 @@ class CCallableSupport : public CDestroyable {
   static std::optional<bool> _IsLeafDetailsCompatibleWithSpecialForm(CDeducedTraits& value, CSpecialFormDetails& form);
   bool _AreNonNoneSubscriptsCompatible(CDeducedTraits& value, CDeducedTraits& to_match_with, TypeVarBindings& bindings,
                                        CInferContext& ctx);
+  bool HoldsAny(const Answers& types);
   bool MayStandFor(CDeducedTraits& value, CDeducedTraits& hint, CInferContext& ctx);
   bool AreTermsCompatible(std::span<const Term> value_terms, std::span<const Term> hint_terms, bool of_tuples,
                           TypeVarBindings& bindings, CInferContext& ctx);
@@ -102,7 +103,6 @@ class CCallableSupport : public CDestroyable {
   // ---- binding.cpp
   Term _FindCompatibleTypeVarBinding(ValueTypes& value, _CHintInfo& type_var, TypeVarBindings& bindings,
                                      CInferContext& ctx);
-  bool IsOfClassOfLiteral(const ValueTypes& value, _CHintInfo& literal, CInferContext& ctx);
   bool IsRuledOut(const ValueTypes& value, _CHintInfo& bound, CInferContext& ctx);
   bool BindMemberOfUnion(const ValueTypes& value, _CHintInfo& hint, TypeVarBindings& bindings, CInferContext& ctx);
   void JoinBindings(std::span<const TypeVarBindings> by_type, TypeVarBindings& bindings, CInferContext& ctx);
@@ -121,8 +121,9 @@ class CCallableSupport : public CDestroyable {
                                                      bool arg_mismatches_ok, CInferContext& ctx);
   Overloads _FindMatchingTwoPlusOverloads(_COverloadGroup& group, _CCallableMatchData& call, bool arg_mismatches_ok,
                                           CInferContext& ctx);
-  bool LacksSubscriptsOf(_CHintInfo& hint, const Answers& receiver, CInferContext& ctx);
-  Overloads _SelectOverloadsBySelfHint(const Overloads& overload_list, CInferContext& ctx);
+  bool IsReceiverBare(const Answers& receiver, _CHintInfo& hint, CInferContext& ctx);
+  // Where no argument helps to choose, a bare receiver chooses none of the variants of its class.
+  Overloads _SelectOverloadsBySelfHint(const Overloads& overload_list, CInferContext& ctx, bool has_arguments = true);
   py::Ref<_CCallableMatchData> ParseCall(std::string_view trailer);
   bool DoArgumentsShapeResult(_COverload& overload, CInferContext& ctx);
   TypeVarNames ParameterTypeVars(_COverload& overload, CInferContext& ctx);

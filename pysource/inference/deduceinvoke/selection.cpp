@@ -60,7 +60,7 @@ MatchCode CCallableSupport::_MatchSingleArg(CArgTextInfo& invoke_arg, _CSingleOv
   if (types.empty() && !is_definition) return kCouldMatches;
   DetailsSet wanted = hint->GetDetailsSet(Store(), ctx);
   if (MayBeAwaited(*value.types, wanted, bindings, ctx)) return kCouldMatches;  // binds what it can, also beside Any
-  if (Typing().HoldsAny(types)) return kCouldMatches;
+  if (HoldsAny(types)) return kCouldMatches;
   if (wanted.empty() && !hint->type_var_info) return kCouldMatches;  // P.args and Unpack[Options] name no type
   for (const Details& type : Store().GetDetailsSet(types, ctx))
     for (const Details& other : wanted)
@@ -120,20 +120,22 @@ Overloads CCallableSupport::_FindMatchingTwoPlusOverloads(_COverloadGroup& group
   return possible.empty() ? group.overload_list : possible;
 }
 
-// A mere `Grid` fits Grid[str], but it stands for each of its variants, and so by itself for no certain one.
-bool CCallableSupport::LacksSubscriptsOf(_CHintInfo& hint, const Answers& receiver, CInferContext& ctx) {
+// `Grid` without subscripts fits Grid[str] and Grid[int] alike.
+bool CCallableSupport::IsReceiverBare(const Answers& receiver, _CHintInfo& hint, CInferContext& ctx) {
   const DetailsSet types = Store().GetDetailsSet(TypesOfValue(receiver, ctx).types, ctx);
   return std::ranges::any_of(hint.GetDetailsSet(Store(), ctx), [&](const Details& wanted) {
-    return wanted->fSubscripts && std::ranges::any_of(types, [&](const Details& type) {
-             auto cls = DetailsAs<CClassDetails>(type);
-             auto same = cls ? cls->FindMatchingClassDetails(wanted->DefinedScope().Unspecialized(), true) : nullptr;
-             return same && !same->fSubscripts;
-           });
+    auto is_bare = [&](const Details& type) {
+      auto cls = DetailsAs<CClassDetails>(type);
+      auto same = cls ? cls->FindMatchingClassDetails(wanted->DefinedScope().Unspecialized(), true) : nullptr;
+      return same && !same->fSubscripts;
+    };
+    return wanted->fSubscripts && std::ranges::any_of(types, is_bare);
   });
 }
 
-Overloads CCallableSupport::_SelectOverloadsBySelfHint(const Overloads& overload_list, CInferContext& ctx) {
-  Overloads matching, without_hint, without_receiver;
+Overloads CCallableSupport::_SelectOverloadsBySelfHint(const Overloads& overload_list, CInferContext& ctx,
+                                                       bool has_arguments) {
+  Overloads matching, without_hint, undecided;
   for (const Overload& overload : overload_list) {
     HintInfo hint = overload->bound_self_arg ? overload->bound_self_arg->hint_info : nullptr;
     bool tells_a_type = hint && Resolved(*hint, ctx).resolved && !hint->resolved->empty();
@@ -143,13 +145,11 @@ Overloads CCallableSupport::_SelectOverloadsBySelfHint(const Overloads& overload
     }
     std::optional<Answers> receiver = _ResolveBoundSelfValue(overload->def_single, ctx);
     TypeVarBindings unused;
-    if (!receiver || receiver->empty()) without_receiver.push_back(overload);
-    else if (IsCompatible(*receiver, *hint, unused, ctx)) {
-      const bool is_vague = overload->max_arg_count == 0 && LacksSubscriptsOf(*hint, *receiver, ctx);
-      (is_vague ? without_receiver : matching).push_back(overload);
-    }
+    if (!receiver || receiver->empty()) undecided.push_back(overload);
+    else if (IsCompatible(*receiver, *hint, unused, ctx))
+      (has_arguments || !IsReceiverBare(*receiver, *hint, ctx) ? matching : undecided).push_back(overload);
   }
-  for (const Overloads* best : {&matching, &without_hint, &without_receiver})
+  for (const Overloads* best : {&matching, &without_hint, &undecided})
     if (!best->empty()) return *best;
   return overload_list;
 }
@@ -178,7 +178,7 @@ std::vector<Answer> CCallableSupport::_FindMatchingFromOverloadGroup(_COverloadG
   Overloads candidates = group.overload_list;
   if (candidates.size() > 1 || !arg_mismatches_ok)
     candidates = _FindMatchingTwoPlusOverloads(group, *(call = ParseCall(trailer)), arg_mismatches_ok, ctx);
-  if (candidates.size() > 1) candidates = _SelectOverloadsBySelfHint(candidates, ctx);
+  if (candidates.size() > 1) candidates = _SelectOverloadsBySelfHint(candidates, ctx, trailer != "()");
 
   std::vector<Answer> singles;
   for (const Overload& overload : candidates) {
