@@ -230,13 +230,13 @@ def test_what_takes_many_steps_is_known_after_a_restart_too(open_workspace):
 
 
 class PauseInSecondAttempt:
-    """A log that holds up the engine, as a collection of garbage does in a large process."""
+    """A log that holds up the engine when it asks a term again, as a collection of garbage does in a large process."""
 
     def __init__(self, term):
-        self.fTerm, self.fAttempts = repr(term), 0
+        self.fCall, self.fAttempts = f"_ResolveImpl({term!r}) called", 0
 
     def write(self, text):
-        if "Resolving: " in text and self.fTerm in text:
+        if self.fCall in text:
             self.fAttempts += 1
             if self.fAttempts == 2:
                 time.sleep(0.15)
@@ -245,16 +245,18 @@ class PauseInSecondAttempt:
         pass
 
 
-def test_a_pause_loses_no_answer_for_good(open_workspace):
+def test_a_pause_loses_no_answer_but_what_runs_out_of_time_twice_is_left(open_workspace):
     calls = "".join(f"def f{i}():\n    return f{i - 1}()\n" for i in range(1, 13))
     workspace = open_workspace({"main.py": f"def f0():\n    return 1\n{calls}"})
     engine = workspace.fManager.fDeduceCore
-    engine.ClearAllCaches()
-    engine.fLog.SetOutputFile(log := PauseInSecondAttempt("f12()"))
-    workspace.Resolve("main.py", 1, "f12()")
-    engine.fLog.SetOutputFile(None)
-    assert log.fAttempts == 2
-    assert workspace.Resolve("main.py", 1, "f12()") == [("instance", "builtins", "int")]
+    term = namefacts.GlobalScope(workspace.Location("main.py")).ExprIn("f12()")
+    for known_next in [("instance", "builtins", "int")], []:
+        engine.ClearAllCaches()
+        engine.fLog.SetOutputFile(log := PauseInSecondAttempt(term))
+        workspace.Resolve("main.py", 1, "f12()")
+        engine.fLog.SetOutputFile(None)
+        assert log.fAttempts == 2
+        assert workspace.Resolve("main.py", 1, "f12()") == known_next
 
 
 def test_a_question_that_needs_many_steps_may_meet_what_there_was_no_time_for(open_workspace):

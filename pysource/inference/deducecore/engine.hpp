@@ -235,11 +235,12 @@ class CDeduceCoreImpl final : public CDeduceCore {
  private:
   Result ComputeAndStore(const Term& term, CInferContext& own_ctx);
   Result ResolveWithMoreRoom(const Term& term, const Result& known, CInferContext& stuck);
-  Term last_out_of_time_;  // of those that were asked again
   Answers TypingReplaced(const TrailerBase& base, CInferContext& ctx);
 
   enum class PropertyPart { kNone, kGetter, kSetterOrDeleter };
   PropertyPart PropertyPartOf(const Answer& def, CInferContext& ctx);
+
+  Term last_out_of_time_;  // of those that were asked again with more room
 };
 
 // ---- what the steps share
