@@ -63,12 +63,15 @@ bool IsOneTupleDisplay(Tokens tokens) {
   return count == 0 || TakeUpTo(*inside, kTokenId_COMMA).size() < count;
 }
 
-// `n + 1 if n else 0` and `n + 1 or 0` are known by the first of their values.
-Tokens FirstChoice(Tokens tokens) {
-  size_t end = 0;
-  for (int nesting = 0; end < tokens.size(); nesting += NestingChange(tokens[end++]))
-    if (end > 0 && nesting == 0 && (tokens[end].text == "if" || tokens[end].text == "or")) break;
-  return tokens.first(end);
+// `n + 1 if n else 0` and `n + 1 or 0` are known by the first of their values, `n and n + 1` by the last.
+Tokens LikelyChoice(Tokens tokens) {
+  size_t start = 0, end = 0;
+  for (int nesting = 0; end < tokens.size(); nesting += NestingChange(tokens[end++])) {
+    std::string_view word = nesting == 0 ? tokens[end].text : std::string_view();
+    if (end > start && (word == "if" || word == "or")) break;
+    if (word == "and" && end + 1 < tokens.size()) start = end + 1;
+  }
+  return tokens.subspan(start, end - start);
 }
 
 bool CanStandInLiteralHint(const Token& token, std::string_view cls) {
@@ -109,7 +112,7 @@ Answers WithoutSubscripts(const Answers& resolved) {
 
 std::string CLiteralSupport::_HintForToks(Tokens element, CScope* scope, CInferContext& ctx) {
   const bool is_one_token = element.size() == 1;
-  element = FirstChoice(element);
+  element = LikelyChoice(element);
   const Token& first = element.front();
   std::string_view cls = _ClassNameForLiteral(first.text, first.id);
   std::string hint;

@@ -143,10 +143,9 @@ Result CDeduceCoreImpl::ResultOfOperator(const Result& left, std::string_view te
   };
   auto given_by = [&](const Result& operand, const Result& methods) {
     const bool is_equality = text == "==" || text == "!=";
-    Result ordered = is_equality && std::ranges::any_of(methods->resolved, is_hinted_any)
-                         ? ResultOfMethods(methods_of(operand, ".__lt__"), ctx)
-                         : NoAnswers();
-    return ordered->resolved.empty() ? ResultOfMethods(methods, ctx) : ordered;
+    if (!is_equality || std::ranges::none_of(methods->resolved, is_hinted_any)) return ResultOfMethods(methods, ctx);
+    Result ordered = ResultOfMethods(methods_of(operand, ".__lt__"), ctx);
+    return ordered->resolved.empty() ? SomeBool(*this, ctx) : ordered;
   };
   const Result methods = methods_of(left, op->method);
   const size_t place = PlaceAmongNumbers(methods->resolved, Places());

@@ -75,13 +75,14 @@ Answers MethodsOfMetaclass(CDeduceCoreImpl& engine, const Answers& values, std::
   return bound;
 }
 
-// Any and Never tell nothing beside a class, nor does a protocol that only hints know: the bound of a type variable
-// that was left open. Beside None alone they stay, since Any | None may be anything.
+// Any and Never tell nothing beside a class, nor does a protocol that only hints know, as SupportsDunderLT: the bound
+// of a type variable that was left open. Beside None alone they stay, since Any | None may be anything.
 void RemoveWhatSaysNothing(Answers& given, CDeduceCoreImpl& engine) {
   auto says_nothing = [&](const Answer& value) {
     const SpecialForm form = engine.Typing().SpecialFormOf(value);
-    return form == SpecialForm::kAny || form == SpecialForm::kNever ||
-           (InfoContains(value->ClassName(), "Supports") && engine.Places().IsStdlibModule(value->loc()));
+    if (form == SpecialForm::kAny || form == SpecialForm::kNever) return true;
+    std::string_view name = value->ClassName();
+    return name.substr(name.starts_with('_')).starts_with("Supports") && engine.Places().IsStdlibModule(value->loc());
   };
   if (std::ranges::any_of(given, [&](const Answer& value) { return !value->IsNone() && !says_nothing(value); }))
     given.RemoveIf(says_nothing);
