@@ -229,7 +229,7 @@ def test_what_takes_many_steps_is_known_after_a_restart_too(open_workspace):
         assert workspace.Resolve("main.py", 1, name) == [("instance", "builtins", "int")]
 
 
-class PauseInSecondAttempt:
+class PauseInSecondAttempts:
     """A log that holds up the engine when it asks a term again, as a collection of garbage does in a large process."""
 
     def __init__(self, term):
@@ -238,24 +238,25 @@ class PauseInSecondAttempt:
     def write(self, text):
         if self.fCall in text:
             self.fAttempts += 1
-            if self.fAttempts == 2:
+            if self.fAttempts % 2 == 0:
                 time.sleep(0.15)
 
     def flush(self):
         pass
 
 
-def test_a_pause_loses_no_answer_but_what_runs_out_of_time_twice_is_left(open_workspace):
+def test_a_pause_loses_no_answer_but_what_runs_out_of_time_twice_is_given_up(open_workspace):
     calls = "".join(f"def f{i}():\n    return f{i - 1}()\n" for i in range(1, 13))
     workspace = open_workspace({"main.py": f"def f0():\n    return 1\n{calls}"})
     engine = workspace.fManager.fDeduceCore
     term = namefacts.GlobalScope(workspace.Location("main.py")).ExprIn("f12()")
-    for known_next in [("instance", "builtins", "int")], []:
+    for pauses, known_next in (1, [("instance", "builtins", "int")]), (2, []):
         engine.ClearAllCaches()
-        engine.fLog.SetOutputFile(log := PauseInSecondAttempt(term))
-        workspace.Resolve("main.py", 1, "f12()")
+        engine.fLog.SetOutputFile(log := PauseInSecondAttempts(term))
+        for _ in range(pauses):
+            workspace.Resolve("main.py", 1, "f12()")
         engine.fLog.SetOutputFile(None)
-        assert log.fAttempts == 2
+        assert log.fAttempts == 2 * pauses
         assert workspace.Resolve("main.py", 1, "f12()") == known_next
 
 

@@ -65,6 +65,7 @@ bool IsOneTupleDisplay(Tokens tokens) {
 
 // `n + 1 if n else 0` and `n + 1 or 0` are known by the first of their values, `n and n + 1` by the last.
 Tokens LikelyChoice(Tokens tokens) {
+  if (tokens[0].text == "lambda") return tokens;
   size_t start = 0, end = 0;
   for (int nesting = 0; end < tokens.size(); nesting += NestingChange(tokens[end++])) {
     std::string_view word = nesting == 0 ? tokens[end].text : std::string_view();

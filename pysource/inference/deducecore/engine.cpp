@@ -82,6 +82,7 @@ void CDeduceCoreImpl::Init(const py::Object& py_engine, const py::Object& ana_mg
 void CDeduceCoreImpl::ClearAllCaches() {
   for (const auto& cache : {_fResolvedCache, _fInstanceScopeListCache, _fAllValueCache}) cache.For("Clear").Clear();
   _fPrimaryLocForImportName.Clear();
+  std::exchange(ran_out_of_time_, {});
   _fCallableSupport.For("Clear").Clear();
 }
 
@@ -144,8 +145,8 @@ Result CDeduceCoreImpl::ResolveWithMoreRoom(const Term& term, const Result& know
   ctx->fIgnoreCache = stuck.fIgnoreCache;
   OwnedContext own_ctx(ctx->SubContext());
   Result result = ComputeAndStore(term, own_ctx);
-  // A pause of the whole process may have taken the time. So only a term that runs out of it twice isn't tried again.
-  if (own_ctx->abandoned && std::exchange(last_out_of_time_, term) != term) return known;
+  // The time may have gone to a pause of the whole process, so a term is given up only when it runs out of it twice.
+  if (own_ctx->abandoned && ran_out_of_time_.insert(term).second) return known;
   if (own_ctx->abandoned || result->resolved.size() < known->resolved.size()) {
     ResolvedCache().StoreCachedResult(term, known, stuck);  // the second attempt has taken its place
     return known;

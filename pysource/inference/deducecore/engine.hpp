@@ -17,6 +17,7 @@
 // Python calls every step by its name: faces.hpp.
 #pragma once
 
+#include <absl/container/flat_hash_set.h>
 #include <absl/functional/function_ref.h>
 
 #include "pysource/inference/deducecore/deducecore.hpp"
@@ -240,7 +241,7 @@ class CDeduceCoreImpl final : public CDeduceCore {
   enum class PropertyPart { kNone, kGetter, kSetterOrDeleter };
   PropertyPart PropertyPartOf(const Answer& def, CInferContext& ctx);
 
-  Term last_out_of_time_;  // of those that were asked again with more room
+  absl::flat_hash_set<Term> ran_out_of_time_;  // when they were asked again with more room
 };
 
 // ---- what the steps share

@@ -139,7 +139,7 @@ Result CDeduceCoreImpl::ResultOfOperator(const Result& left, std::string_view te
   // numpy hints == and != as Any, though they give what < does: an array.
   auto is_hinted_any = [&](const Answer& method) {
     py::Ref<CDefInfo> def = Callables().GetUnpackedDefInfo(method);
-    return def && def->return_hint.ends_with("Any");
+    return def && (def->return_hint == "Any" || def->return_hint.ends_with(".Any"));
   };
   auto given_by = [&](const Result& operand, const Result& methods) {
     const bool is_equality = text == "==" || text == "!=";

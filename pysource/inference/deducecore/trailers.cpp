@@ -75,8 +75,8 @@ Answers MethodsOfMetaclass(CDeduceCoreImpl& engine, const Answers& values, std::
   return bound;
 }
 
-// Any and Never tell nothing beside a class, nor does a protocol that only hints know, as SupportsDunderLT: the bound
-// of a type variable that was left open. Beside None alone they stay, since Any | None may be anything.
+// Beside a class, Any and Never tell nothing. Nor does a protocol such as SupportsDunderLT, which stands for a type
+// variable that nothing has bound. Beside None alone they stay, since Any | None may be anything.
 void RemoveWhatSaysNothing(Answers& given, CDeduceCoreImpl& engine) {
   auto says_nothing = [&](const Answer& value) {
     const SpecialForm form = engine.Typing().SpecialFormOf(value);

@@ -122,7 +122,8 @@ class CCallableSupport : public CDestroyable {
   Overloads _FindMatchingTwoPlusOverloads(_COverloadGroup& group, _CCallableMatchData& call, bool arg_mismatches_ok,
                                           CInferContext& ctx);
   bool IsReceiverBare(const Answers& receiver, _CHintInfo& hint, CInferContext& ctx);
-  // Where no argument helps to choose, a bare receiver chooses none of the variants of its class.
+  // `Grid` without subscripts fits Grid[str] and Grid[int] alike. So without arguments an overload for one of them
+  // isn't preferred.
   Overloads _SelectOverloadsBySelfHint(const Overloads& overload_list, CInferContext& ctx, bool has_arguments = true);
   py::Ref<_CCallableMatchData> ParseCall(std::string_view trailer);
   bool DoArgumentsShapeResult(_COverload& overload, CInferContext& ctx);

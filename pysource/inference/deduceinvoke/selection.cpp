@@ -120,7 +120,7 @@ Overloads CCallableSupport::_FindMatchingTwoPlusOverloads(_COverloadGroup& group
   return possible.empty() ? group.overload_list : possible;
 }
 
-// `Grid` without subscripts fits Grid[str] and Grid[int] alike.
+// Whether it lacks the subscripts that the hint has.
 bool CCallableSupport::IsReceiverBare(const Answers& receiver, _CHintInfo& hint, CInferContext& ctx) {
   const DetailsSet types = Store().GetDetailsSet(TypesOfValue(receiver, ctx).types, ctx);
   return std::ranges::any_of(hint.GetDetailsSet(Store(), ctx), [&](const Details& wanted) {
