@@ -13,6 +13,7 @@ import config
 
 TOP = pathlib.Path(__file__).parent.parent
 SHOP = "examples/shop.py"
+PYTHON = f"python3.{sys.version_info.minor}"
 UNHURRIED = """import runpy
 from pysource import deduceframe
 deduceframe._DbgDisableTimeChecks()
@@ -329,7 +330,7 @@ def test_another_users_lock_is_waited_for_with_a_word_and_locks_nobody_out(tmp_p
 def run_with_commands(folder, commands, *command):
     """Runs a command that finds no others than these: each prints its text, or is the machine's own where there is None."""
     for name, text in commands.items():
-        program = sys.executable if name == "python3.14" else shutil.which(name)
+        program = sys.executable if name == PYTHON else shutil.which(name)
         does = f'exec {program} "$@"' if text is None else f"echo '{text}'"
         (folder / name).write_text(f"#!{shutil.which('bash')}\n{does}\n")
         (folder / name).chmod(0o755)
@@ -341,7 +342,7 @@ def run_with_commands(folder, commands, *command):
 def test_what_root_builds_belongs_to_the_owner_of_the_checkout(tmp_path):
     shutil.copytree(TOP / "tools", tmp_path / "tools")
     os.chown(tmp_path, 1234, -1)
-    commands = dict.fromkeys(["bash", "dirname", "mkdir", "cat", "rm", "flock", "chown", "python3.14"])
+    commands = dict.fromkeys(["bash", "dirname", "mkdir", "cat", "rm", "flock", "chown", PYTHON])
     commands |= dict.fromkeys(["cmake", "ninja", "g++", "patchelf"], "")
     done = run_with_commands(tmp_path, commands, tmp_path / "tools/build")
     assert (done.returncode, (tmp_path / "build/settings").stat().st_uid) == (0, 1234)
@@ -354,23 +355,40 @@ def test_who_cannot_install_packages_is_told_all_that_are_missing_at_once(tmp_pa
     assert {"cmake", "ninja-build", "g++", "patchelf"} <= set(done.stderr.split())
 
 
-@pytest.mark.parametrize("python", [["python3.14"], []], ids=["a Python on the PATH", "none"])
+@pytest.mark.parametrize("python", [[PYTHON], []], ids=["a Python on the PATH", "none"])
 def test_a_folder_that_is_only_looked_at_runs_nothing(tmp_path, python):
     """An empty element of PATH or PYTHONPATH stands for it, and Python looks there first for what a script imports."""
     here = tmp_path / "here"
     here.mkdir()
     for name in "sitecustomize", "sysconfig", "xdist":
         (here / f"{name}.py").write_text(f"open('{here}/ran', 'w')")
-    (here / "python3.14").write_text(f"#!{shutil.which('bash')}\n: >{here}/ran")
-    (here / "python3.14").chmod(0o755)
+    (here / PYTHON).write_text(f"#!{shutil.which('bash')}\n: >{here}/ran")
+    (here / PYTHON).chmod(0o755)
     done = run_with_commands(tmp_path, dict.fromkeys(["bash", *python]), shutil.which("bash"), "-c", f"""
 cd {here}
 export PATH=$PATH: PYTHONPATH=:/with\\ space:::.lib:
 source {TOP}/tools/toolchain
 find_python release; find_xdist
 echo "$PYTHONPATH $PYTHON" """)
-    found = f"{tmp_path}/python3.14" if python else ""
+    found = f"{tmp_path}/{PYTHON}" if python else ""
     assert (done.stdout, (here / "ran").exists()) == (f"/with space:.lib {found}\n", False)
+
+
+def test_packages_are_installed_though_one_of_the_machines_archives_is_gone():
+    done = subprocess.run(["bash", "-c", """source tools/toolchain
+id() { echo 0; }
+apt-get() { echo "$1"; [ "$1" = install ]; }
+needs no-such-command=hello >&2"""], cwd=TOP, capture_output=True, text=True)
+    assert (done.returncode, done.stderr.split()) == (0, ["installing", "hello", "update"])
+
+
+def test_what_was_built_keeps_its_python_whatever_environment_is_active(tmp_path):
+    shutil.copytree(TOP / "tools", tmp_path / "tools")
+    (tmp_path / "build").mkdir()
+    (tmp_path / "build/CMakeCache.txt").write_text(f"PYTHON:UNINITIALIZED={sys.executable}\n")
+    done = run_with_commands(tmp_path, dict.fromkeys(["bash", "dirname", "sed", PYTHON]), shutil.which("bash"), "-c",
+                             f'source {tmp_path}/tools/toolchain; find_python release; echo "$PYTHON"')
+    assert done.stdout == f"{sys.executable}\n"
 
 
 @pytest.mark.parametrize("known, taken", [
