@@ -374,7 +374,9 @@ void CDeduceCoreImpl::_AddResolvedsForInstanceName(Answers& resolved, const Term
   ScopeName cls_name = GetClassForInstanceName(instance_name->name);
   if (cls_name == "None") return;
   for (const Answer& cls : Resolve(FullyScopedNameWithScope(instance_name->scope, cls_name), ctx)) {
-    if (cls->IsClass()) {
+    if (Typing().SpecialFormOf(cls) == SpecialForm::kUnion && cls->HasSubscripts()) {  // Pet = Cat | Dog
+      _AddResolvedsForNonHintAsHint(resolved, {cls}, {}, ctx);
+    } else if (cls->IsClass()) {
       resolved.Add(CreateSingleResolvedForInstance(cls->loc(), cls->GetDefinedScopeName()));
     } else if (TextPiece hint = cls->GetInstanceHintFromClassHint(); !hint.IsNone()) {  // the A of Type[A]
       Answer placed = _SingleResolvedInfo(hint.ToBytes(), *cls->scope, cls->conditional);
