@@ -6,10 +6,12 @@ import shutil
 import signal
 import subprocess
 import sys
+import venv
 
 import pytest
 
 import config
+from interpreters import DEBUGGER, interpreters, run
 
 TOP = pathlib.Path(__file__).parent.parent
 SHOP = "examples/shop.py"
@@ -25,8 +27,8 @@ def vexa(tmp_path_factory):
     """Runs a command as ./vexa would, but in this interpreter and with a database of its own."""
     environment = {**os.environ, "VEXA_TYPESHED": config.GetTypeshedDir(), "VEXA_CACHE": str(tmp_path_factory.mktemp("cache")),
                    "PYTHONPATH": os.pathsep.join([str(TOP / "tools"), config.kPackagesDir])}
-    return lambda command, first="": subprocess.run([sys.executable, "-P", "-c", first + UNHURRIED, *command.split()], cwd=TOP,
-                                                    env=environment, capture_output=True, encoding="utf-8", timeout=600)
+    return lambda *command, first="": subprocess.run([sys.executable, "-P", "-c", first + UNHURRIED, *map(str, command)], cwd=TOP,
+                                                     env=environment, capture_output=True, encoding="utf-8", timeout=600)
 
 
 @pytest.mark.parametrize("command, row", [
@@ -43,7 +45,7 @@ def vexa(tmp_path_factory):
     (f"trace {SHOP} 37", "count = 2"),
 ])
 def test_a_command_shows_its_stage(vexa, command, row):
-    done = vexa(command)
+    done = vexa(*command.split())
     assert (done.returncode, done.stderr) == (0, "") and row in " ".join(done.stdout.split())
 
 
@@ -59,39 +61,50 @@ def test_a_question_opens_the_repository_and_scans_what_lies_around_the_file(vex
     }.items():
         (tmp_path / name).parent.mkdir(parents=True, exist_ok=True)
         (tmp_path / name).write_text(text)
-    said = [vexa(f"infer {tmp_path}/{asked}").stdout.split()
-            for asked in ("backend/app/items.py 3 a", "plugins/own/items.py 2 a", "backend/app/items.py 3 kit.Part")]
+    said = [vexa("infer", tmp_path / name, line, expression).stdout.split() for name, line, expression in (
+        ("backend/app/items.py", 3, "a"), ("plugins/own/items.py", 2, "a"), ("backend/app/items.py", 3, "kit.Part"))]
     assert said == [["instance", "int", "in", "builtins"]] * 2 + [["class", "Part", "in", "kit"]]
+
+
+def test_a_project_on_the_path_may_have_modules_of_any_name(vexa, tmp_path):
+    """Before the library, where PYTHONPATH puts it, and behind, as an installed package."""
+    for name in "app", "bisect", "cache", "external", "show":
+        (tmp_path / f"{name}.py").write_text("print('ran')\nnumber = 1\n")
+    done = vexa("complete", tmp_path / "app.py", 2, "number.bit", first=f"""import sys
+sys.path.insert(2, {str(tmp_path)!r})
+sys.path.append(sys.path[2])
+""")
+    assert done.stdout.startswith("bit_") and done.stderr == ""
 
 
 def test_names_may_begin_with_any_letter(vexa, tmp_path):
     (tmp_path / "program.py").write_text("x = für\ny = 名前\n", "utf-8")
     for command in "records", "facts":
-        said = vexa(f"{command} {tmp_path}/program.py").stdout
+        said = vexa(command, tmp_path / "program.py").stdout
         assert "= für" in said and "= 名前" in said
 
 
 def test_an_interrupt_ends_a_scan_without_a_word(vexa, tmp_path):
     """Also within a callback. What is in the database by then is whole."""
     (tmp_path / "program.py").write_text("x = 1\n")
-    done = vexa(f"scan {tmp_path}", first="""import os, signal, sys
+    done = vexa("scan", tmp_path, first="""import os, signal, sys
 signal.signal(signal.SIGINT, signal.default_int_handler)  # a process in the background may begin with it ignored
 sys.addaudithook(lambda event, said: event == "open" and "program.py" in str(said[0]) and os.kill(os.getpid(), signal.SIGINT))
 """)
     assert (done.returncode, done.stdout, done.stderr) == (-signal.SIGINT, "", "")
-    assert "1 set, = 1" in vexa(f"records {tmp_path}/program.py").stdout and vexa(f"scan {tmp_path}").returncode == 0
+    assert "1 set, = 1" in vexa("records", tmp_path / "program.py").stdout and vexa("scan", tmp_path).returncode == 0
 
 
 def test_what_the_analysis_tells_its_developers_is_not_shown(vexa, tmp_path):
     (tmp_path / "program.py").write_text("n = 1\nitem = (1, 's')[0 if n else 1]\n")
-    done = vexa(f"infer {tmp_path}/program.py 2 item")
+    done = vexa("infer", tmp_path / "program.py", 2, "item")
     assert (done.stdout.split()[:2], done.stderr) == (["instance", "int"], "")
 
 
 def test_a_stop_shows_its_line_and_variables(vexa, tmp_path):
     program = tmp_path / "program.py"
     program.write_text("def f(n):\n    half = n / 2\n    return half\nprint(f(3))\n")
-    done = vexa(f"trace {program} 3")
+    done = vexa("trace", program, 3)
     assert (done.stdout, done.returncode) == ("program.py:3 f  return half\n    half = 1.5\n    n = 3\n1.5\n", 0)
 
 
@@ -106,13 +119,13 @@ try:
 except KeyError:
     print("caught")
 """)
-    done = vexa(f"trace {program}")
+    done = vexa("trace", program)
     assert (done.stdout.splitlines(), done.returncode) == ([
         "program.py:3 <module>  def f(n):", "program.py:5 <module>  try:", "program.py:6 <module>  f(3)",
         "program.py:4 f  {}[n]", "    n = 3", "KeyError: 3", "program.py:4 f  {}[n]", "    n = 3",
         "program.py:7 <module>  except KeyError:", 'program.py:8 <module>  print("caught")', "caught"], 0)
     program.write_text("# nothing yet\n")
-    assert vexa(f"trace {program}").stdout == ""
+    assert vexa("trace", program).stdout == ""
 
 
 def test_lines_that_only_the_library_calls_are_shown_and_what_it_raises(vexa, tmp_path):
@@ -124,7 +137,7 @@ def run():
     except ValueError: pass
 threading.Thread(target=run).start()
 """)
-    rows = [row for row in vexa(f"trace {program}").stdout.splitlines() if " run  " in row or "Error: " in row]
+    rows = [row for row in vexa("trace", program).stdout.splitlines() if " run  " in row or "Error: " in row]
     assert rows == ["program.py:3 run  try:", 'program.py:4 run  json.loads("")',
                     "JSONDecodeError: Expecting value: line 1 column 1 (char 0)", "program.py:5 run  except ValueError: pass"]
 
@@ -140,7 +153,7 @@ one = {1: frozenset([2])}
 f(10**5000, {"rows": [[0] * 99, 1]}, itself, [(), (1,), (1, "2"), {3}, set(), {}, {4: [5], 6: 7}], collections.deque([1, 2]),
   types.MappingProxyType(one), "a" * 10**8, [one.items(), {}.keys()], collections.Counter("aab"))
 """)
-    assert vexa(f"trace {program} 3").stdout.splitlines()[1:] == [
+    assert vexa("trace", program, 3).stdout.splitlines()[1:] == [
         "    failing = <ValueError in repr()>", "    far = {'rows': [[" + "0, " * 15 + "0...", "    itself = [1, [...]]",
         "    nested = [(), (1,), (1, '2'), {3}, set(), {}, {4: [5], 6: 7}]", "    queue = deque([1, 2])",
         "    table = mappingproxy({1: frozenset({2})})", "    text = '" + "a" * 56 + "...",
@@ -160,7 +173,7 @@ def fill(box):
 box = Box()
 threading.Thread(target=fill, args=(box,)).start()
 """)
-    done = vexa(f"trace {program}")
+    done = vexa("trace", program)
     assert done.returncode == 0 and "program.py:8 fill  box.n = 1\n    box = Box {}" in done.stdout
 
 
@@ -194,7 +207,7 @@ order = Order(0, item)
 item.sell(Basket([item]), collections.defaultdict(list, tea=[item]), order, {1: item}.values(),
           types.MappingProxyType(Prices(tea=1)), collections.deque([item]), Slots(), item.sell)
 """)
-    shown = dict(row.strip().split(" = ") for row in vexa(f"trace {program} 10").stdout.splitlines()[1:])
+    shown = dict(row.strip().split(" = ") for row in vexa("trace", program, 10).stdout.splitlines()[1:])
     assert shown.pop("method").startswith("<function Item.sell")
     assert shown == {
         "basket": "Basket [Item {'name': 'tea'}]", "by_name": "defaultdict {'tea': [Item {'name': 'tea'}]}",
@@ -212,7 +225,7 @@ try:
 except Full: pass
 n = 1
 """)
-    rows = vexa(f"trace {program}").stdout.splitlines()
+    rows = vexa("trace", program).stdout.splitlines()
     assert "Full: <AttributeError in str()>" in rows and rows[-1] == "program.py:6 <module>  n = 1"
 
 
@@ -226,7 +239,7 @@ def work():
 multiprocessing.get_context("fork").Process(target=work).start()
 os._exit(3)
 """)
-    done = vexa(f"trace {program} 6", first="import os\nends = os.pipe()\nos.dup2(ends[1], 1)\nos.close(ends[0])\n")
+    done = vexa("trace", program, 6, first="import os\nends = os.pipe()\nos.dup2(ends[1], 1)\nos.close(ends[0])\n")
     assert (done.returncode, done.stderr) == (128 + signal.SIGPIPE, "")
 
 
@@ -239,8 +252,29 @@ with contextlib.redirect_stdout(io.StringIO()) as caught:
     print("mine")
 print([caught.getvalue()])
 """)
-    done = vexa(f"trace {program} 4")
+    done = vexa("trace", program, 4)
     assert (done.stdout.splitlines(), done.returncode) == (["[]", 'program.py:4 <module>  print("mine")', "['mine\\n']"], 0)
+
+
+def test_a_traced_program_has_the_packages_of_its_environment(vexa, tmp_path):
+    """Unless its interpreter is gone, or one that the debugger can't serve."""
+    venv.create(tmp_path / ".venv", symlinks=True)
+    installed, = tmp_path.glob(".venv/lib/python*/site-packages")
+    (installed / "kit.py").write_text("")
+    program = tmp_path / "program.py"
+    program.write_text("import importlib.util\nkit = importlib.util.find_spec('kit')\nprint(kit is not None)\n")
+    assert vexa("trace", program, 3).stdout.endswith("\nTrue\n")
+    (tmp_path / ".venv/bin/python").unlink()
+    done = vexa("trace", program, 3)
+    assert done.stdout.endswith("\nFalse\n") and done.stderr.count("\n") == 1 and str(tmp_path) in done.stderr
+
+
+def test_any_python_3_can_trace_a_program(tmp_path):
+    program = tmp_path / "program.py"
+    program.write_text("def f(n):\n    return n\nf({1: frozenset([2])}.items())\n")
+    said = {name: run(name, TOP / "tools/show/trace.py", TOP / "host/debug", DEBUGGER, program, 2, PYTHON_LAZY_IMPORTS="all")
+            for name in interpreters() if name[0] == "3"}
+    assert said == dict.fromkeys(said, ("program.py:2 f  return n\n    n = dict_items([(1, frozenset({2}))])\n", 0))
 
 
 @pytest.mark.parametrize("remade", [
@@ -249,23 +283,23 @@ print([caught.getvalue()])
 def test_a_traced_program_may_remake_its_output(vexa, remade, tmp_path):
     program = tmp_path / "program.py"
     program.write_text(f"import io, os, sys\nsys.stdout = {remade}\nsys.stdout.closed or print(1)\na = 2\n")
-    done = vexa(f"trace {program} 4")
+    done = vexa("trace", program, 4)
     assert (done.stdout.splitlines(), done.returncode) == (["1", "program.py:4 <module>  a = 2"], 0)
 
 
 def test_public_names_are_offered_first(vexa):
-    names = [row.split()[0] for row in vexa(f"complete {SHOP} 47 shop.").stdout.splitlines()]
+    names = [row.split()[0] for row in vexa("complete", SHOP, 47, "shop.").stdout.splitlines()]
     assert names[:4] == ["discount", "items", "sell", "sold"] and "__init__" in names
 
 
 @pytest.mark.parametrize("command, named", [
-    ("tokens gone.py", "gone.py"), ("facts examples", "examples"), (f"lines {sys.executable}", "Not a source file"),
+    ("tokens gone.py", "gone.py"), ("facts examples", "examples"), ("lines /bin/sh", "Not a source file"),
     ("facts README.md", "Not a Python file"), ("scan gone", "gone"), (f"infer {SHOP} 999 x", "No line 999"),
     (f"complete {SHOP} first x", "No line first"), (f"trace {SHOP} 0", "No line 0"), ("trace README.md", "README.md"),
     ("search examples", "FOLDER FRAGMENT"), (f"tree {SHOP} --why", "tree FILE"),
 ])
 def test_bad_input_is_one_line(vexa, command, named):
-    done = vexa(command)
+    done = vexa(*command.split())
     assert done.returncode and not done.stdout and done.stderr.count("\n") == 1 and named in done.stderr
 
 
@@ -273,7 +307,7 @@ def test_the_help_lists_every_command_also_through_a_link(tmp_path):
     (tmp_path / "vexa").symlink_to(TOP / "vexa")
     done = subprocess.run([tmp_path / "vexa", "--help"], capture_output=True, text=True)
     listed = {row.split()[0] for row in done.stdout.splitlines()[1:]}
-    assert (listed, done.stderr) == ({path.stem for path in TOP.glob("tools/show/*.py")} - {"__main__", "common"}, "")
+    assert (listed, done.stderr) == ({path.stem for path in TOP.glob("tools/show/[!_]*.py")} - {"common"}, "")
 
 
 def test_without_HOME_the_tools_and_the_host_use_the_same_cache(monkeypatch):

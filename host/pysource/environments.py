@@ -34,6 +34,10 @@ class CEnvironment:
             self._fSettings["version"] = version
         self._fFolder = folder
 
+    def GetPython(self):
+        """Its interpreter, mostly a link: only by this name does it know its packages."""
+        return os.path.join(self._fFolder, "bin", "python")
+
     def GetVersion(self):
         """(3, 12) for a Python 3.12.1, whose release changes below an environment; None where it isn't told."""
         found = re.match(r"3\.(\d\d?)", self._fSettings.get("version") or self._fSettings.get("version_info", ""))

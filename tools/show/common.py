@@ -33,20 +33,26 @@ def open_folder(folder):
 def open_project_of(file):
     """The settled workspace of the repository that the file lies in, and the file's path.
 
-    Only the folder above the file's outermost package is scanned, for calls to it: the rest may be large. Where there is no
-    repository, that folder is the project. A package may be a repository itself, as plugins are: its neighbours are others'.
+    Only the folder above the file's outermost package is scanned, for calls to it: the rest may be large. A package may be a
+    repository itself, as plugins are: its neighbours are others'.
     """
     from pysource import utils
     sourcefiles.ReadSource(file)  # says what is wrong with it before anything is scanned
-    path = pathlib.Path(os.path.abspath(file))
-    top = next((folder for folder in path.parents if not has_any(folder, "__init__.py", "__init__.pyi")), path.parent)
-    repository = next((folder for folder in (top, *top.parents) if has_any(folder, ".git", "pyproject.toml", "setup.py")), top)
+    path, top, repository = find_project_of(file)
     own = next(folder for folder in path.parents if folder == top or has_any(folder, ".git"))
     with open_folder(repository) as workspace:
         if not utils.IsPythonSource(workspace.Location(path)):
             raise ValueError(f"Not a Python file: {file!r}")
         scan(workspace, own)
         yield workspace, path
+
+
+def find_project_of(file):
+    """The file's path, the folder above its outermost package, and the repository, which is that folder where there is none."""
+    path = pathlib.Path(os.path.abspath(file))
+    top = next((folder for folder in path.parents if not has_any(folder, "__init__.py", "__init__.pyi")), path.parent)
+    repositories = (folder for folder in (top, *top.parents) if has_any(folder, ".git", "pyproject.toml", "setup.py"))
+    return path, top, next(repositories, top)
 
 
 def has_any(folder, *names):

@@ -15,7 +15,7 @@ LONGEST = 60
 LIBRARY = (os.path.dirname(os.__file__), "<frozen ")
 BRACKETS = {list: "[]", tuple: "()", set: "{}", dict: "{}", frozenset: ("frozenset({", "})")}
 VIEWS = [view() for table in ({}, collections.OrderedDict()) for view in (table.keys, table.values, table.items)]
-BRACKETS |= {type(like): (type(like).__name__ + "([", "])") for like in (collections.deque(), *VIEWS)}
+BRACKETS.update((type(like), (type(like).__name__ + "([", "])")) for like in (collections.deque(), *VIEWS))
 
 
 def describing_class(value):
@@ -155,6 +155,24 @@ def trace(file, *lines):
         return "vexa: Line %s of %r: %s" % (error.lineno, file, error.msg)
 
 
+def find_interpreter(file, debugger):
+    """That of the project's environment, whose packages the program may need; or else ours."""
+    import subprocess
+    from pysource import environments
+    from show import common
+    *_, repository = common.find_project_of(file)
+    environment = environments.FindEnvironment(repository)
+    if environment is None:
+        return sys.executable
+    python, load = environment.GetPython(), "import sys; sys.path.insert(0, sys.argv[1]); import runwatch"
+    try:
+        subprocess.run([python, "-IS", "-c", load, debugger], capture_output=True, check=True)      # Python 2 knows no -I
+    except (OSError, subprocess.CalledProcessError):
+        print("vexa: %r can't be traced, so the program runs without its packages" % python, file=sys.stderr)
+        return sys.executable
+    return python
+
+
 def main(file, *lines):
     """Runs this file in a fresh interpreter, where the program's imports can't find our modules."""
     import config
@@ -166,14 +184,17 @@ def main(file, *lines):
     tools, build = os.path.dirname(os.path.dirname(os.path.abspath(__file__))), os.path.dirname(config.kPackagesDir)
     theirs = [folder for folder in os.environ["PYTHONPATH"].split(os.pathsep) if folder not in (tools, config.kPackagesDir)]
     os.environ["PYTHONPATH"] = os.pathsep.join(theirs)
-    os.execv(sys.executable, [sys.executable, __file__, os.path.join(os.path.dirname(tools), "host", "debug"),
-                              os.path.join(build, "debugger"), file, *lines])
+    debugger = os.path.join(build, "debugger")
+    python = find_interpreter(file, debugger)
+    os.execv(python, [python, __file__, os.path.join(os.path.dirname(tools), "host", "debug"), debugger, file, *lines])
 
 
 if __name__ == "__main__":
-    sys.path[1:1] = sys.argv[1:3]
-    import debugserver
-    del sys.path[1:3]
+    sys.path[:0] = sys.argv[1:3]
+    try:
+        import debugserver                  # here it is imported at once, whatever Python 3.15 is told
+    finally:
+        del sys.path[:2]
     out = open(os.dup(1), "w", encoding=sys.stdout.encoding, errors="backslashreplace")  # the program may close its own
     traced = os.getpid()
     try:
