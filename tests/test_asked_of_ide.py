@@ -3,7 +3,7 @@ import annotationlib
 import collections
 import dis
 import functools
-import importlib
+import importlib.util
 import inspect
 import logging
 import sys
@@ -89,6 +89,8 @@ def unlisted(monkeypatch):
             listed = {*dir(table), *annotationlib.get_annotations(table, format=STRING), *dir(CDestroyable)}
             monkeypatch.setattr(cls, "__getattribute__", watch(name, cls.__getattribute__, listed, vars(table)))
     for name, listed in asked_of_ide.MODULES.items():
+        if name.startswith("screenaids.") and importlib.util.find_spec("PyQt6") is None:
+            continue
         operations = functions(listed)
         get = watch(name, types.ModuleType.__getattribute__, operations, operations)
         watched = type(name, (types.ModuleType,), {"__getattribute__": get})

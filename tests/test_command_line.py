@@ -11,7 +11,7 @@ import venv
 import pytest
 
 import config
-from interpreters import DEBUGGER, interpreters, run
+from interpreters import DEBUGGER, interpreters, run, version
 
 TOP = pathlib.Path(__file__).parent.parent
 SHOP = "examples/shop.py"
@@ -273,7 +273,7 @@ def test_any_python_3_can_trace_a_program(tmp_path):
     program = tmp_path / "program.py"
     program.write_text("def f(n):\n    return n\nf({1: frozenset([2])}.items())\n")
     said = {name: run(name, TOP / "tools/show/trace.py", TOP / "host/debug", DEBUGGER, program, 2, PYTHON_LAZY_IMPORTS="all")
-            for name in interpreters() if name[0] == "3"}
+            for name in interpreters() if version(name) >= (3, 6)}
     assert said == dict.fromkeys(said, ("program.py:2 f  return n\n    n = dict_items([(1, frozenset({2}))])\n", 0))
 
 

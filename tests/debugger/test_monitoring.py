@@ -3,9 +3,9 @@ import pathlib
 
 import pytest
 
-from interpreters import interpreters, run
+from interpreters import interpreters, run, version
 
-NEW_ENOUGH = [name for name in interpreters() if int(name.split(".")[1].rstrip("dt")) >= 12 and name[0] == "3"]
+NEW_ENOUGH = [name for name in interpreters() if version(name) >= (3, 12)]
 TESTS = pathlib.Path(__file__).parent
 
 

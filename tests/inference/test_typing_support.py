@@ -231,7 +231,7 @@ def _alias(origin, params, inst=True):
 T = TypeVar("T")
 List = _alias(list, T, inst=False)
 """)
-    (folder / "python").write_text(f"#!/bin/sh\ncat {folder}/said\n")
+    (folder / "python").write_text(f"#!/bin/sh\ncat '{folder}/said'\n")
     (folder / "python").chmod(0o755)
     files = {"main.py": "from typing import List\nages: List[int]\n"}
     workspace = open_workspace(files, python=folder / "python", database=":memory:")

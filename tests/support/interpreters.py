@@ -13,6 +13,7 @@ import sys
 BUILD = next((pathlib.Path(folder).parent for folder in sys.path if pathlib.Path(folder, "libvexa.so").exists()),
              pathlib.Path(__file__).parents[2] / "build")
 DEBUGGER = pathlib.Path(os.environ.get("DEBUGGER_MODULES", BUILD / "debugger"))
+NEWEST = 3, 15  # the debugger refuses later ones
 
 
 def _candidates():
@@ -28,6 +29,10 @@ def _candidates():
                 yield path
 
 
+def version(name):
+    return tuple(int(part.rstrip("dt")) for part in name.split("."))
+
+
 @functools.cache
 def interpreters():
     """Name to path, one of each version and build: {"2.7": ..., "3.14": ..., "3.14d": ...}."""
@@ -37,9 +42,9 @@ def interpreters():
     for path in _candidates():
         if path.exists():
             name = subprocess.run([path, "-c", ask], cwd=os.sep, capture_output=True, text=True, env=plain).stdout.strip()
-            if name:
+            if name and version(name) <= NEWEST:
                 found.setdefault(name, str(path))
-    return dict(sorted(found.items(), key=lambda item: [int(part.rstrip("dt")) for part in item[0].split(".")]))
+    return dict(sorted(found.items(), key=lambda item: version(item[0])))
 
 
 def environment(**more):
