@@ -66,15 +66,26 @@ def test_a_question_opens_the_repository_and_scans_what_lies_around_the_file(vex
     assert said == [["instance", "int", "in", "builtins"]] * 2 + [["class", "Part", "in", "kit"]]
 
 
-def test_a_project_on_the_path_may_have_modules_of_any_name(vexa, tmp_path):
-    """Before the library, where PYTHONPATH puts it, and behind, as an installed package."""
-    for name in "app", "bisect", "cache", "external", "show":
+def test_an_installed_package_may_have_the_name_of_one_of_our_modules(vexa, tmp_path):
+    for name in "app", "cache", "external", "show":
         (tmp_path / f"{name}.py").write_text("print('ran')\nnumber = 1\n")
-    done = vexa("complete", tmp_path / "app.py", 2, "number.bit", first=f"""import sys
-sys.path.insert(2, {str(tmp_path)!r})
-sys.path.append(sys.path[2])
-""")
+    done = vexa("complete", tmp_path / "app.py", 2, "number.bit", first=f"import sys\nsys.path.append({str(tmp_path)!r})\n")
     assert done.stdout.startswith("bit_") and done.stderr == ""
+
+
+def test_what_lies_on_PYTHONPATH_is_for_the_traced_program_alone(tmp_path):
+    for name in "ours/token.py", "ours/types.py", "ours/config.py", "ours/sitecustomize.py", "theirs/kit.py":
+        (tmp_path / name).parent.mkdir(exist_ok=True)
+        (tmp_path / name).write_text("print('ran')\n")
+    program = tmp_path / "program.py"
+    program.write_text("import kit\nn = 1\n")
+
+    def run(path, *command):
+        return subprocess.run([TOP / "vexa", *command], env={**os.environ, "LD_PRELOAD": "", "PYTHONPATH": f"{tmp_path}/{path}"},
+                              capture_output=True, text=True).stdout
+
+    assert run("ours", "infer", program, "2", "n").split() == ["instance", "int", "in", "builtins"]
+    assert run("theirs", "trace", program, "2") == "ran\nprogram.py:2 <module>  n = 1\n"
 
 
 def test_names_may_begin_with_any_letter(vexa, tmp_path):
@@ -365,7 +376,7 @@ def run_with_commands(folder, commands, *command):
     """Runs a command that finds no others than these: each prints its text, or is the machine's own where there is None."""
     for name, text in commands.items():
         program = sys.executable if name == PYTHON else shutil.which(name)
-        does = f'exec {program} "$@"' if text is None else f"echo '{text}'"
+        does = f'exec "{program}" "$@"' if text is None else f"echo '{text}'"
         (folder / name).write_text(f"#!{shutil.which('bash')}\n{does}\n")
         (folder / name).chmod(0o755)
     return subprocess.run(command, cwd=TOP, env={"PATH": str(folder), "VEXA_CACHE": str(folder / "cache")},
@@ -396,12 +407,12 @@ def test_a_folder_that_is_only_looked_at_runs_nothing(tmp_path, python):
     here.mkdir()
     for name in "sitecustomize", "sysconfig", "xdist":
         (here / f"{name}.py").write_text(f"open('{here}/ran', 'w')")
-    (here / PYTHON).write_text(f"#!{shutil.which('bash')}\n: >{here}/ran")
+    (here / PYTHON).write_text(f"#!{shutil.which('bash')}\n: >'{here}/ran'")
     (here / PYTHON).chmod(0o755)
     done = run_with_commands(tmp_path, dict.fromkeys(["bash", *python]), shutil.which("bash"), "-c", f"""
-cd {here}
+cd '{here}'
 export PATH=$PATH: PYTHONPATH=:/with\\ space:::.lib:
-source {TOP}/tools/toolchain
+source '{TOP}/tools/toolchain'
 find_python release; find_xdist
 echo "$PYTHONPATH $PYTHON" """)
     found = f"{tmp_path}/{PYTHON}" if python else ""
@@ -421,7 +432,7 @@ def test_what_was_built_keeps_its_python_whatever_environment_is_active(tmp_path
     (tmp_path / "build").mkdir()
     (tmp_path / "build/CMakeCache.txt").write_text(f"PYTHON:UNINITIALIZED={sys.executable}\n")
     done = run_with_commands(tmp_path, dict.fromkeys(["bash", "dirname", "sed", PYTHON]), shutil.which("bash"), "-c",
-                             f'source {tmp_path}/tools/toolchain; find_python release; echo "$PYTHON"')
+                             f'source "{tmp_path}/tools/toolchain"; find_python release; echo "$PYTHON"')
     assert done.stdout == f"{sys.executable}\n"
 
 

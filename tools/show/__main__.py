@@ -1,10 +1,4 @@
 """Runs a command of ./vexa. Each is the function main of its module, whose parameters are the command's arguments."""
-import os
-import sys
-
-# What PYTHONPATH has beside our two folders is for the user's programs: a token.py there isn't the library's.
-del sys.path[2:sys.path.index(os.path.dirname(os.__file__))]
-
 import signal
 
 if signal.getsignal(signal.SIGINT) is signal.default_int_handler:  # as an exception it would end in the callback that is running
@@ -12,6 +6,8 @@ if signal.getsignal(signal.SIGINT) is signal.default_int_handler:  # as an excep
 
 import importlib
 import inspect
+import os
+import sys
 
 
 def bind(main, words):

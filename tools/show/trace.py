@@ -182,8 +182,8 @@ def main(file, *lines):
     for line in lines:
         common.line_number(line, file)
     tools, build = os.path.dirname(os.path.dirname(os.path.abspath(__file__))), os.path.dirname(config.kPackagesDir)
-    theirs = [folder for folder in os.environ["PYTHONPATH"].split(os.pathsep) if folder not in (tools, config.kPackagesDir)]
-    os.environ["PYTHONPATH"] = os.pathsep.join(theirs)
+    theirs = os.environ.pop("PROGRAMS_PATH", "").split(os.pathsep)
+    os.environ["PYTHONPATH"] = os.pathsep.join(filter(None, theirs))  # an empty one would be the current folder
     debugger = os.path.join(build, "debugger")
     python = find_interpreter(file, debugger)
     os.execv(python, [python, __file__, os.path.join(os.path.dirname(tools), "host", "debug"), debugger, file, *lines])
