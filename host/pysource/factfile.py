@@ -42,6 +42,7 @@ kBusy = sqlite3.SQLITE_BUSY, sqlite3.SQLITE_LOCKED
 # Faults that aren't the file's: it can't be written, at least not now. But what can't be read is damaged.
 kUnwritable = (sqlite3.SQLITE_FULL, sqlite3.SQLITE_IOERR, sqlite3.SQLITE_READONLY, sqlite3.SQLITE_CANTOPEN, sqlite3.SQLITE_PERM,
                sqlite3.SQLITE_NOMEM)
+kMisuse = sqlite3.ProgrammingError, sqlite3.InterfaceError  # a mistake of ours, as to use a connection that is closed
 kUnreadable = sqlite3.SQLITE_IOERR_READ, sqlite3.SQLITE_IOERR_SHORT_READ, sqlite3.SQLITE_IOERR_CORRUPTFS
 
 
@@ -66,7 +67,7 @@ def IsBusy(error):
 
 def IsDamage(error):
     code = getattr(error, "sqlite_errorcode", 0)
-    return code in kUnreadable or code & 0xFF not in kBusy + kUnwritable
+    return not isinstance(error, kMisuse) and (code in kUnreadable or code & 0xFF not in kBusy + kUnwritable)
 
 
 def GetDefaultPath(py_config):
@@ -119,7 +120,8 @@ class CFactFile:
         self._fIdentity = connection = None
         try:
             identity = None if self.fPath == kInMemory else _Touch(self.fPath)
-            connection = sqlite3.connect(self.fPath, timeout=kLongWait / 1000, isolation_level=None)
+            connection = sqlite3.connect(
+                self.fPath, timeout=kLongWait / 1000, isolation_level=None, check_same_thread=False)  # the workspace has a lock
             self._fIdentity = identity
             if self._Prepare(connection):
                 return connection

@@ -122,6 +122,9 @@ class CFactVault(CDestroyable):
             return
         if factfile.IsDamage(error):  # rows can vanish without any error, so the first sign condemns all of it
             self._fFile.Replace(in_memory=self.fLosses >= kMaxLosses)
+        elif isinstance(error, factfile.kMisuse):  # the file is opened again, as it is
+            self._fFile.Close()
+            self._fFile = None
         else:
             self.fNextTry = time.monotonic() + kPauseWhenFull
             self._fSharingFrom = time.monotonic() + kNeedLasts

@@ -9,8 +9,10 @@ Paths are absolute or relative to the project's folder. Lines count from 1, colu
 import collections
 import contextlib
 import errno
+import functools
 import math
 import os
+import threading
 import time
 
 from cache import bufferstore
@@ -21,26 +23,45 @@ kSecondsForScans = 0.05  # that a question spends on what edits have left to be 
 kMaxTeachers = 40  # for whose scans a question waits; there is no time for more of them
 kSecondsForSave = 0.2  # in which it becomes known whether other files will see a difference
 kMaxStalls = 100  # how often the scan loop may stop with work left, before Settle gives up
+kSecondsForLock = 0.1  # that a pass waits for the database, while other processes write
 kSecondsForHelper = 0.01  # that a pass with nothing else to do waits for it
 
 
+def _Alone(operation):
+    """Has other threads wait until it is done."""
+    @functools.wraps(operation)
+    def Call(*args, **keywords):
+        lock, was_held = CWorkspace.fLock, CWorkspace.fLock._is_owned()
+        try:
+            with lock:
+                return operation(*args, **keywords)
+        finally:
+            if lock._is_owned() and not was_held:  # an interrupt ended the wait for it, and `with` didn't get to know it
+                lock.release()
+    return Call
+
+
 class CWorkspace:
-    """One is open in a process at a time.
+    """One is open in a process at a time. Any thread may use it; who needs several steps undisturbed, or fManager, holds fLock.
 
     folder       the project; first on the import path
-    database     path of the analysis database; None: one in the user's cache; ":memory:": nothing is kept
+    database     path of the analysis database, which serves one version of Python; None: one in the user's cache; ":memory:":
+                 nothing is kept
     python_path  more folders to import from, after the project and before the interpreter's own
     python       the interpreter whose version, standard library and installed packages count; None: the running one, but for
                  the version and packages of the environment that is active or lies in the project
     helper       whether whole-file scans go to a second process
     """
 
+    fLock = threading.RLock()  # of the process, as the analysis is, which does one thing at a time
+
+    @_Alone
     def __init__(self, folder, database=None, python_path=(), python=None, helper=False):
         if manager.GetAnalysisMgr() is not None:
             raise RuntimeError("Another workspace is open in this process")
         py_config = pyconfig.CPyConfig(folder, python_path, python)
         self.fManager = manager.CAnalysisMgr(py_config, database and os.fspath(database))
-        self.fIncomplete = None  # why the last answer may lack something
+        self.fIncomplete = None  # why the last answer may lack something, whichever thread got it
         self._fFolder = py_config.fProjectDir
         self._fAliases = {os.path.abspath(given): real for given, real in zip(
             [folder, *python_path], [py_config.fProjectDir, *py_config.fPythonPathDirs]) if os.path.abspath(given) != real}
@@ -68,6 +89,7 @@ class CWorkspace:
     def __exit__(self, *exception):
         self.destroy()
 
+    @_Alone
     def destroy(self):
         """Writes what is pending and ends everything. Unsaved edits are dropped."""
         if manager.GetAnalysisMgr() is not self.fManager:
@@ -81,6 +103,7 @@ class CWorkspace:
         finally:
             self.fManager.destroy()
 
+    @_Alone
     def Location(self, path):
         """The file's location, whether or not it exists."""
         self._CheckOpen()
@@ -101,6 +124,7 @@ class CWorkspace:
 
     # ---- the main loop
 
+    @_Alone
     def Scan(self, folder=""):
         """Queues every Python file of the project, or of only a folder in it, and the builtins and typing."""
         self._fScannedDir = self.Location(folder).fFilename
@@ -112,6 +136,7 @@ class CWorkspace:
         self.fManager.fSweepPlanner._QueueBasicModules()
         self.fManager.fSweepPlanner.AddParseablesToQueue(self._GetProjectFiles())
 
+    @_Alone
     def Step(self):
         """One pass of the main loop, which waits for nothing but the helper, and that for a moment; true while work remains."""
         self._RunOnce()
@@ -121,22 +146,25 @@ class CWorkspace:
 
     def Settle(self):
         """Runs the main loop until no scan is queued, here or in the helper, and everything is written."""
-        planner, stalls = self.fManager.fSweepPlanner, 0
+        planner, stalls, give_up = self.fManager.fSweepPlanner, 0, None
         while True:
-            self._RunOnce()
-            if timeout.HasIdleCallbacks() or (self._fHelper and self._fHelper.OwesReplies()):
-                continue
-            if planner.QueuesEmpty():
-                self._Conclude(manager.kPatience)
-                if not self._IsBusy():
-                    return
-            else:  # scans are held for others that will never run, and needn't wait out their time
-                stalls += not planner._fScanQueue.ReleaseExpiredItemsWaitingForPrimaryScan(math.inf)
-                planner._ScheduleIdle()
-                if stalls > kMaxStalls:
-                    report = []
-                    planner._fScanQueue.PrintScanQueues(report.append)
-                    raise RuntimeError("\n".join(["Scanning makes no progress", *report]))
+            with self.fLock:  # for each pass, so that no question of another thread waits for the end
+                self._RunOnce()
+                if timeout.HasIdleCallbacks() or (self._fHelper and self._fHelper.OwesReplies()):
+                    continue
+                if planner.QueuesEmpty():
+                    give_up = give_up or time.monotonic() + manager.kPatience
+                    if self._Conclude(kSecondsForLock) or max(time.monotonic(), self.fManager.fFactVault.fNextTry) > give_up:
+                        give_up = None
+                        if not self._IsBusy():
+                            return
+                else:  # scans are held for others that will never run, and needn't wait out their time
+                    stalls += not planner._fScanQueue.ReleaseExpiredItemsWaitingForPrimaryScan(math.inf)
+                    planner._ScheduleIdle()
+                    if stalls > kMaxStalls:
+                        report = []
+                        planner._fScanQueue.PrintScanQueues(report.append)
+                        raise RuntimeError("\n".join(["Scanning makes no progress", *report]))
 
     def _IsBusy(self):
         return timeout.HasIdleCallbacks() or not self.fManager.fSweepPlanner.QueuesEmpty()
@@ -152,11 +180,12 @@ class CWorkspace:
             self._fSymbols.StoreScanned()
 
     def _Conclude(self, patience):
-        """When the queues are dry."""
+        """When the queues are dry. True if all is written."""
         self._fRescans.OweReaders()
-        if self.fManager.WriteEverything(patience):
+        if is_written := self.fManager.WriteEverything(patience):
             self._fRescans.QueueOwed()
         self._CatchUp()
+        return is_written
 
     def _CatchUp(self):
         """What must not happen while the analysis is at work is done before it begins."""
@@ -173,6 +202,7 @@ class CWorkspace:
 
     # ---- changes
 
+    @_Alone
     def Edit(self, path, text):
         """The file's buffer now holds this text, unsaved. If a single line has changed in its place, it is the line being edited."""
         loc, mgr = self._GetSourceLocation(path), self.fManager
@@ -223,6 +253,7 @@ class CWorkspace:
             self._QueueEdited(self._fEdited.fLocation, left)
         self._fEdited = analysis
 
+    @_Alone
     def Save(self, path):
         """Writes the file's buffer, if it has one, and drops it."""
         loc = self._GetSourceLocation(path)
@@ -233,6 +264,7 @@ class CWorkspace:
                 self._NoticeChangedFolders(loc.fFilename)
             self._CloseBuffer(buffer)
 
+    @_Alone
     def Close(self, path):
         """Drops the file's buffer, so that the file counts again."""
         loc = self._GetSourceLocation(path)
@@ -266,6 +298,7 @@ class CWorkspace:
         buffer.ReachSavePoint(mgr.fSavableMgr.RenewModTime(loc))
         self._fRescans.QueueWhole([loc])  # single scopes never make a file count as scanned
 
+    @_Alone
     def Refresh(self):
         """Notices what others changed: files written, made or deleted, and records in the database."""
         self._CatchUp()
@@ -316,6 +349,7 @@ class CWorkspace:
         """What can be typed there: a dict from name to domain words, not filtered by what is typed already."""
         return self._Ask(path, line, lambda question: question.Complete(column))
 
+    @_Alone
     def Search(self, *fragments):
         """The project's symbols that match: a sorted list of (name, scope, path)."""
         self._CatchUp()
@@ -326,6 +360,7 @@ class CWorkspace:
                      if folders.IsWithin(loc.fFilename, self._fFolder) and not os.path.exists(loc.fFilename)]
         return self._fSymbols.Search(self._GetProjectFiles() + unwritten, fragments)
 
+    @_Alone
     def _Ask(self, path, line, answer):
         self._CatchUp()
         loc = self._GetSourceLocation(path)

@@ -11,6 +11,7 @@ import subprocess
 import sys
 import threading
 import time
+from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 
@@ -137,6 +138,43 @@ def test_what_a_locked_database_declined_is_written_later(open_workspace, own_da
     w.Settle()
     scans.clear()
     assert is_right(open_workspace(database=own_database)) and ":primary" not in {scan.scan_name for scan in scans}
+
+
+def test_any_thread_may_ask_while_others_scan(open_workspace, own_database):
+    w = open_workspace({f"m{i}.py": "import lib\nlib.take('s')\n" for i in range(50)}, scan=False, database=own_database)
+    w.Scan()
+    with ThreadPoolExecutor(4) as pool:
+        settling = pool.submit(w.Settle)
+        assert all(pool.map(lambda _: w.Step() is not None and is_right(w), range(200)))
+        settling.result()
+        assert w.fManager.fFactVault.fLosses == 0
+        asking = [pool.submit(lambda: all(is_right(w) for _ in itertools.count())) for _ in range(4)]
+        w.destroy()
+        for question in asking:
+            with pytest.raises(ValueError, match="closed"):
+                question.result()
+
+
+def test_a_question_doesnt_wait_while_another_thread_waits_for_a_locked_database(open_workspace, own_database):
+    with contextlib.closing(sqlite3.connect(own_database, isolation_level=None)) as other, ThreadPoolExecutor() as pool:
+        w = open_workspace({"new.py": ""}, scan=False, database=own_database)
+        w.Scan()
+        other.execute("BEGIN IMMEDIATE")
+        settling, start = pool.submit(w.Settle), time.monotonic()
+        assert all(is_right(w) and not time.sleep(0.01) for _ in range(20)) and time.monotonic() - start < 4
+        assert not settling.done()
+        other.rollback()
+
+
+def test_a_mistake_of_ours_doesnt_cost_the_database(open_workspace, own_database):
+    w = open_workspace(database=own_database)
+    execute(own_database, "CREATE TABLE of_another(x)")
+    w.fManager.fFactVault._fFile.fConnection.close()  # as an interrupt leaves it while a damaged file is replaced
+    w.Edit("lib.py", FILES["lib.py"] + "x = 1\n")
+    w.Save("lib.py")
+    w.Settle()
+    assert is_right(w) and not w.fManager.fFactVault.fDeclined
+    execute(own_database, "SELECT * FROM of_another")  # it is still the same
 
 
 def test_writes_share_a_commit_only_while_nobody_else_writes(open_workspace, own_database):

@@ -5,6 +5,7 @@ import shutil
 import stat
 import struct
 import sys
+import threading
 import time
 
 import pytest
@@ -45,6 +46,19 @@ def test_what_isnt_there_is_named_and_the_next_workspace_opens(tmp_path, monkeyp
         CWorkspace(tmp_path, ":memory:")
     with pytest.raises(ValueError, match="closed"):
         w.Scan()
+
+
+def test_who_is_interrupted_while_it_waits_for_others_doesnt_keep_them_out(open_workspace, monkeypatch):
+    class CLock(threading._PyRLock):
+        def __enter__(self):
+            self.acquire()
+            raise KeyboardInterrupt  # the signal came while others had it, and is noticed now
+
+    w = open_workspace(scan=False)
+    with monkeypatch.context() as patch, pytest.raises(KeyboardInterrupt):
+        patch.setattr(CWorkspace, "fLock", lock := CLock())
+        w.Step()
+    assert not lock._is_owned()
 
 
 def test_a_bad_question_is_one_error_and_the_next_is_answered(open_workspace, tmp_path):
