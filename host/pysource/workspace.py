@@ -146,25 +146,30 @@ class CWorkspace:
 
     def Settle(self):
         """Runs the main loop until no scan is queued, here or in the helper, and everything is written."""
+        passes = self._SettleInPasses()
+        while not _Alone(next)(passes, True):  # between them other threads have their turn
+            pass
+
+    def _SettleInPasses(self):
         planner, stalls, give_up = self.fManager.fSweepPlanner, 0, None
         while True:
-            with self.fLock:  # for each pass, so that no question of another thread waits for the end
-                self._RunOnce()
-                if timeout.HasIdleCallbacks() or (self._fHelper and self._fHelper.OwesReplies()):
-                    continue
-                if planner.QueuesEmpty():
-                    give_up = give_up or time.monotonic() + manager.kPatience
-                    if self._Conclude(kSecondsForLock) or max(time.monotonic(), self.fManager.fFactVault.fNextTry) > give_up:
-                        give_up = None
-                        if not self._IsBusy():
-                            return
-                else:  # scans are held for others that will never run, and needn't wait out their time
-                    stalls += not planner._fScanQueue.ReleaseExpiredItemsWaitingForPrimaryScan(math.inf)
-                    planner._ScheduleIdle()
-                    if stalls > kMaxStalls:
-                        report = []
-                        planner._fScanQueue.PrintScanQueues(report.append)
-                        raise RuntimeError("\n".join(["Scanning makes no progress", *report]))
+            self._RunOnce()
+            if timeout.HasIdleCallbacks() or (self._fHelper and self._fHelper.OwesReplies()):
+                pass
+            elif planner.QueuesEmpty():
+                give_up = give_up or time.monotonic() + manager.kPatience
+                if self._Conclude(kSecondsForLock) or max(time.monotonic(), self.fManager.fFactVault.fNextTry) > give_up:
+                    give_up = None
+                    if not self._IsBusy():
+                        return
+            else:  # scans are held for others that will never run, and needn't wait out their time
+                stalls += not planner._fScanQueue.ReleaseExpiredItemsWaitingForPrimaryScan(math.inf)
+                planner._ScheduleIdle()
+                if stalls > kMaxStalls:
+                    report = []
+                    planner._fScanQueue.PrintScanQueues(report.append)
+                    raise RuntimeError("\n".join(["Scanning makes no progress", *report]))
+            yield
 
     def _IsBusy(self):
         return timeout.HasIdleCallbacks() or not self.fManager.fSweepPlanner.QueuesEmpty()

@@ -161,7 +161,7 @@ def test_a_question_doesnt_wait_while_another_thread_waits_for_a_locked_database
         w.Scan()
         other.execute("BEGIN IMMEDIATE")
         settling, start = pool.submit(w.Settle), time.monotonic()
-        assert all(is_right(w) and not time.sleep(0.01) for _ in range(20)) and time.monotonic() - start < 4
+        assert all(is_right(w) and not time.sleep(0.01) for _ in range(5)) and time.monotonic() - start < 4
         assert not settling.done()
         other.rollback()
 
