@@ -166,7 +166,8 @@ def find_interpreter(file, debugger):
         return sys.executable
     python, load = environment.GetPython(), "import sys; sys.path.insert(0, sys.argv[1]); import runwatch"
     try:
-        subprocess.run([python, "-IS", "-c", load, debugger], capture_output=True, check=True)      # Python 2 knows no -I
+        # Python 2 has no -I, and can't run this file either.
+        subprocess.run([python, "-IS", "-c", load, debugger], capture_output=True, check=True)
     except (OSError, subprocess.CalledProcessError):
         print("vexa: %r can't be traced, so the program runs without its packages" % python, file=sys.stderr)
         return sys.executable
