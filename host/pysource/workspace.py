@@ -146,8 +146,8 @@ class CWorkspace:
 
     def Settle(self):
         """Runs the main loop until no scan is queued, here or in the helper, and everything is written."""
-        passes = self._SettleInPasses()
-        while not _Alone(next)(passes, True):  # between them other threads have their turn
+        passes, run_next = self._SettleInPasses(), _Alone(next)
+        while not run_next(passes, True):  # between them other threads have their turn
             pass
 
     def _SettleInPasses(self):
