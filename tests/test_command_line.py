@@ -387,10 +387,18 @@ def run_with_commands(folder, commands, *command):
 def test_what_root_builds_belongs_to_the_owner_of_the_checkout(tmp_path):
     shutil.copytree(TOP / "tools", tmp_path / "tools")
     os.chown(tmp_path, 1234, -1)
-    commands = dict.fromkeys(["bash", "dirname", "mkdir", "cat", "rm", "flock", "chown", PYTHON])
+    commands = dict.fromkeys(["awk", "bash", "dirname", "mkdir", "cat", "rm", "flock", "chown", "nproc", PYTHON])
     commands |= dict.fromkeys(["cmake", "ninja", "g++", "patchelf"], "")
     done = run_with_commands(tmp_path, commands, tmp_path / "tools/build")
     assert (done.returncode, (tmp_path / "build/settings").stat().st_uid) == (0, 1234)
+
+
+@pytest.mark.parametrize("available, limit, jobs", [
+    (20, "", ""), (20, "max", ""), (20, 1 << 63, ""), (2.1, "", 4), (20, 2 << 30, 4), (1, 2 << 30, 2), (20, 300 << 20, 1)])
+def test_no_more_compilers_start_at_once_than_fit_into_memory(tmp_path, available, limit, jobs):
+    commands = {"cat": f"MemAvailable: {int(available * 2**20)} kB\n{limit}", "nproc": "8", "awk": None}
+    done = run_with_commands(tmp_path, commands, shutil.which("bash"), "-c", 'source tools/toolchain; find_jobs; echo "$JOBS"')
+    assert done.stdout == f"{jobs}\n"
 
 
 @pytest.mark.parametrize("commands", [{"id": "1000", "apt-get": ""}, {}], ids=["not root", "no apt"])
@@ -427,13 +435,20 @@ needs no-such-command=hello >&2"""], cwd=TOP, capture_output=True, text=True)
     assert (done.returncode, done.stderr.split()) == (0, ["installing", "hello", "update"])
 
 
-def test_what_was_built_keeps_its_python_whatever_environment_is_active(tmp_path):
+@pytest.mark.parametrize("made_in, active, kept", [("", "", True), ("", "two", True), ("one", "two", True), ("one", "", False)])
+def test_what_was_built_keeps_its_python_whatever_environment_is_active(tmp_path, made_in, active, kept):
     shutil.copytree(TOP / "tools", tmp_path / "tools")
+    built = tmp_path / "made" / made_in / "bin" / PYTHON
+    built.parent.mkdir(parents=True)
+    built.write_text(f'#!{shutil.which("bash")}\nexec "{sys.executable}" "$@"\n')
+    built.chmod(0o755)
+    if made_in:
+        (built.parent.parent / "pyvenv.cfg").touch()
     (tmp_path / "build").mkdir()
-    (tmp_path / "build/CMakeCache.txt").write_text(f"PYTHON:UNINITIALIZED={sys.executable}\n")
+    (tmp_path / "build/CMakeCache.txt").write_text(f"PYTHON:UNINITIALIZED={built}\n")
     done = run_with_commands(tmp_path, dict.fromkeys(["bash", "dirname", "sed", PYTHON]), shutil.which("bash"), "-c",
-                             f'source "{tmp_path}/tools/toolchain"; find_python release; echo "$PYTHON"')
-    assert done.stdout == f"{sys.executable}\n"
+                             f'VIRTUAL_ENV={active}; source "{tmp_path}/tools/toolchain"; find_python release; echo "$PYTHON"')
+    assert done.stdout == f"{built if kept else tmp_path / PYTHON}\n"
 
 
 @pytest.mark.parametrize("known, taken", [
