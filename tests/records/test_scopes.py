@@ -255,6 +255,11 @@ def test_stable_locations(known_locations):
     assert Scope(LOC, "f").GetScopeInPrimaryLoc() is Scope(OTHER, "f") and scope.GetScopeInPrimaryLoc() is None
 
 
+def test_a_scope_whose_location_is_something_else_keeps_no_workspace_from_opening(open_workspace):
+    kept = namefacts.GlobalScope("a.py")  # nobody looks at it before there is a workspace
+    assert open_workspace({"main.py": "x = 1\n"}).Resolve("main.py", 1, "x") and not kept.fStableLoc
+
+
 def test_order_is_a_conjunction():
     a, b = Scope(LOC, "a"), Scope(OTHER, "b")
     assert a < b and not Scope(LOC, "b") < Scope(OTHER, "a") and not a < Scope(LOC, "b")

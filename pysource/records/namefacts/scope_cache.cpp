@@ -116,8 +116,12 @@ void _CScopeCache::ReclassifyStableLocs() {
   for (py::Object ref : py::Each(refs.get())) {
     auto scope = Referent(ref.get());
     if (!scope) continue;
-    scope->fStableLoc = _ClassifyStableLoc(scope->loc);
-    scope->fPrimaryScanned = false;
+    scope->fStableLoc = scope->fPrimaryScanned = false;
+    try {
+      scope->fStableLoc = _ClassifyStableLoc(scope->loc);
+    } catch (const py::Error& error) {  // its location, which nobody has looked at before, is something else
+      if (!error.Is(PyExc_Exception)) throw;
+    }
   }
 }
 
