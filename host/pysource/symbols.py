@@ -185,10 +185,12 @@ class CSymbolIndex(CDestroyable):
         """Pairs of a scope and names. Of a def only classes and defs count, and what it sets on self: under its class."""
         finder = self._FindNames(facts, False)
         names = finder.fDefinedNames - kStandardNames
-        names -= finder.GetNamesForKinds(namefacts.kImportKind, namefacts.kFromImportKind, namefacts.kArgKind) or set()
+        defs = names & (finder.GetNamesForKinds(
+            namefacts.kClassKind, namefacts.kFunctionKind, namefacts.kMethodKind, namefacts.kUnboundMethodKind) or set())
         if is_def := not _HoldsNames(scope, facts):
-            names &= (finder.GetNamesForKinds(
-                namefacts.kClassKind, namefacts.kFunctionKind, namefacts.kMethodKind, namefacts.kUnboundMethodKind) or set())
+            names = defs
+        else:  # a def stands in for what can't be imported, or its own file imports it as well
+            names -= (finder.GetNamesForKinds(namefacts.kImportKind, namefacts.kFromImportKind) or set()) - defs
         owner = scope.ClassForInstance() if scope.IsInstance() else scope
         if names or not is_def:
             yield owner, names

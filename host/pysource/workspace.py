@@ -61,6 +61,7 @@ class CWorkspace:
             raise RuntimeError("Another workspace is open in this process")
         py_config = pyconfig.CPyConfig(folder, python_path, python)
         self.fManager = manager.CAnalysisMgr(py_config, database and os.fspath(database))
+        self._fProcess = os.getpid()
         self.fIncomplete = None  # why the last answer may lack something, whichever thread got it
         self._fFolder = py_config.fProjectDir
         self._fAliases = {os.path.abspath(given): real for given, real in zip(
@@ -92,7 +93,7 @@ class CWorkspace:
     @_Alone
     def destroy(self):
         """Writes what is pending and ends everything. Unsaved edits are dropped."""
-        if manager.GetAnalysisMgr() is not self.fManager:
+        if not self._IsOpen():
             return
         try:
             if self._fHelper:
@@ -113,9 +114,13 @@ class CWorkspace:
                 return location.CreateFromFilename(real + path[len(given):])
         return location.CreateFromFilename(path)
 
+    def _IsOpen(self):
+        """In a forked child it isn't: what that did to the database and the helper would harm its parent."""
+        return manager.GetAnalysisMgr() is self.fManager and os.getpid() == self._fProcess
+
     def _CheckOpen(self):
-        if manager.GetAnalysisMgr() is not self.fManager:
-            raise ValueError("The workspace is closed")
+        if not self._IsOpen():
+            raise ValueError("The workspace is closed, or another process's")
 
     def _GetProjectFiles(self):
         if self._fProjectFiles is None:
@@ -397,6 +402,15 @@ class CWorkspace:
         if not utils.IsPythonSource(loc):
             raise ValueError(f"Not a Python file: {loc.fFilename!r}")
         return loc
+
+
+def _FreeLock():
+    """In a forked child, which lacks the thread that may have held it."""
+    if not CWorkspace.fLock._is_owned():
+        CWorkspace.fLock._at_fork_reinit()
+
+
+os.register_at_fork(after_in_child=_FreeLock)
 
 
 def _NoSuchFile(loc):

@@ -2,11 +2,13 @@
 import errno
 import os
 import shutil
+import signal
 import stat
 import struct
 import sys
 import threading
 import time
+from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 
@@ -59,6 +61,20 @@ def test_who_is_interrupted_while_it_waits_for_others_doesnt_keep_them_out(open_
         patch.setattr(CWorkspace, "fLock", lock := CLock())
         w.Step()
     assert not lock._is_owned()
+
+
+@pytest.mark.filterwarnings("ignore:This process")  # which has threads
+def test_a_forked_child_doesnt_wait_for_a_thread_that_it_lacks_and_leaves_the_parent_what_is_open(open_workspace):
+    w = open_workspace(scan=False, helper=True)
+    with ThreadPoolExecutor(1) as other:
+        other.submit(CWorkspace.fLock.acquire).result()
+        if not (child := os.fork()):
+            signal.alarm(10)
+            w.destroy()
+            os._exit(0)
+        status = os.waitpid(child, 0)[1]
+        other.submit(CWorkspace.fLock.release).result()
+    assert (status, w._fHelper.fProcess.poll()) == (0, None)
 
 
 def test_a_bad_question_is_one_error_and_the_next_is_answered(open_workspace, tmp_path):
@@ -677,9 +693,11 @@ def test_a_blank_row_lies_in_the_scope_of_its_column(open_workspace):
 
 def test_symbols_are_what_a_file_defines_for_others(open_workspace):
     w = open_workspace({"pkg/a.py": "import os as x_os\nx_top = 1\nclass X_A:\n    def x_m(self, x_arg):\n"
-                                    "        x_local = self.x_attr = 1\n        def x_inner(): pass\n"})
+                                    "        x_local = self.x_attr = 1\n        def x_inner(): pass\n"
+                                    "        if not x_arg:\n            def x_arg(): pass\n"
+                                    "try: from os import x_old\nexcept ImportError:\n    def x_old(): pass\n"})
     assert w.Search("x_") == [(name, scope, "pkg/a.py") for name, scope in [
-        ("X_A", ""), ("x_attr", "X_A"), ("x_inner", "X_A.x_m"), ("x_m", "X_A"), ("x_top", "")]]
+        ("X_A", ""), ("x_arg", "X_A.x_m"), ("x_attr", "X_A"), ("x_inner", "X_A.x_m"), ("x_m", "X_A"), ("x_old", ""), ("x_top", "")]]
     w.Edit("pkg/a.py", "def x_new(): pass\n")
     w.Edit("unwritten.py", "\ufeffclass X_B: pass\n")
     w.Settle()
