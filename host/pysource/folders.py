@@ -10,7 +10,9 @@ from pysource import sourcefiles
 from vexabase import mime
 
 kSiteFolderNames = frozenset({"site-packages", "dist-packages"})
+kOthersFolderNames = kSiteFolderNames | {"node_modules"}  # npm's packages have scripts in Python, too
 kStubsSuffix = "-stubs"
+kBuilt = "lib.", "scripts-3.", "bdist.", "__editable__."  # so begins what setuptools makes in build/, beside a plain lib
 kCondaRecords = "conda-meta"  # a folder, of what conda has installed in the one around it
 kState = (1, 2, 8, 9)  # to fsquery: the inode, its device, and when the names and the folder itself last changed
 kFineTick = 0.1  # seconds, more than between two times that a file system can tell apart
@@ -151,7 +153,7 @@ class CListings(dict):
         return self._fSaid[path, pattern][1]
 
     def FindSources(self, top):
-        """The paths of the Python files below a folder, sorted; without those of installed packages."""
+        """The paths of the Python files below a folder, sorted; without those of installed packages, and without copies."""
         if top not in self._fSources:
             self._fSources[top] = self._SearchSources(top)
         return self._fSources[top]
@@ -164,10 +166,25 @@ class CListings(dict):
             if listing.fIsEnvironment and folder != top:
                 continue
             found += [os.path.join(folder, name) for name in listing.fFiles]
-            for name in sorted(listing.fFolders - kSiteFolderNames):
+            for name in sorted(listing.fFolders - kOthersFolderNames):
+                if folder != top and folder.endswith("/build") and self._IsCopy(folder, name):
+                    continue
                 if name not in listing.fLinks or _IsNewTarget(listing.fLinks[name], linked):
                     pending.append(os.path.join(folder, name))
         return sorted(found)
+
+    def _IsCopy(self, folder, name):
+        """Whether setuptools has copied the project's files there. A plain lib may also be the project's own."""
+        if name != "lib" or self[folder].HasModule("__init__"):
+            return name.startswith(kBuilt)
+        above = os.path.dirname(folder)
+        originals = self._ListModules(above) | self._ListModules(os.path.join(above, "src"))
+        return (any(other.startswith("bdist.") for other in self[folder].fFolders)
+                or not originals.isdisjoint(self._ListModules(os.path.join(folder, name))))
+
+    def _ListModules(self, folder):
+        listing = self[folder]
+        return {*listing.fFiles, *(name for name in listing.fFolders if self[os.path.join(folder, name)].HasModule("__init__"))}
 
 
 def _GetState(folder):
