@@ -272,7 +272,10 @@ def test_a_traced_program_has_the_packages_of_its_environment(vexa, tmp_path):
     venv.create(tmp_path / ".venv", symlinks=True)
     installed, = tmp_path.glob(".venv/lib/python*/site-packages")
     (installed / "kit.py").write_text("")
-    program = tmp_path / "program.py"
+    (tmp_path / ".git").mkdir()
+    program = tmp_path / "part/program.py"
+    program.parent.mkdir()
+    (tmp_path / "part/pyproject.toml").touch()
     program.write_text("import importlib.util\nkit = importlib.util.find_spec('kit')\nprint(kit is not None)\n")
     assert vexa("trace", program, 3).stdout.endswith("\nTrue\n")
     (tmp_path / ".venv/bin/python").unlink()

@@ -1,23 +1,57 @@
 """Virtual and conda environments, whose packages a project imports. Their files are read, and nothing in them is run."""
 import collections
+import contextlib
 import glob
 import itertools
 import os
+import pathlib
 import re
 
 from pysource import folders, sourcefiles
 
 kPathOfPackage = re.compile(r"""(["'])([\w.]+)\1: (["'])(.+?)\3""")
 kMaxPlaces = 1000  # that files name, which may have come with a repository: each is looked up whenever the import path is
+kNames = ".venv", "venv"
+kMaxParts = 100  # a folder that holds more is no repository, and to look into each would take time
 
 
-def FindEnvironment(project):
-    """The active one, or else the project's own; None without one. Conda's base is active in every shell, so it comes last."""
-    conda, own = [os.environ.get("CONDA_PREFIX")], [os.path.join(project, name) for name in (".venv", "venv")]
-    is_base = os.environ.get("CONDA_DEFAULT_ENV") == "base"
-    places = [os.environ.get("VIRTUAL_ENV"), *(own + conda if is_base else conda + own)]
-    return next((CEnvironment(folder) for folder in places if folder and (
-        os.path.isfile(os.path.join(folder, "pyvenv.cfg")) or _FindCondaVersion(folder))), None)
+def FindEnvironments(project):
+    """The active one, or else the project's own, that of the repository around it, or those of its parts, one folder down.
+
+    Gives a list, and whether they are those of parts. Conda's base is active in every shell, so it comes last.
+    """
+    conda, is_base = os.environ.get("CONDA_PREFIX"), os.environ.get("CONDA_DEFAULT_ENV") == "base"
+    for folder in [os.environ.get("VIRTUAL_ENV"), None if is_base else conda, *_FindIn(_FindSharingFolders(project))]:
+        if folder and _IsEnvironment(folder):
+            return [CEnvironment(folder)], False
+    if of_parts := list(filter(_IsEnvironment, _FindIn(_ListParts(project)))):
+        return list(map(CEnvironment, of_parts)), True
+    return [CEnvironment(conda)] if conda and _IsEnvironment(conda) else [], False
+
+
+def _FindIn(around):
+    return [place for folder in around for name in kNames if os.path.isdir(place := os.path.join(folder, name))]
+
+
+def _IsEnvironment(folder):
+    return os.path.isfile(os.path.join(folder, "pyvenv.cfg")) or bool(_FindCondaVersion(folder))
+
+
+def _FindSharingFolders(project):
+    """The project, and what it lies in up to the top of its repository, or of one around that; a home folder is none of these."""
+    home = os.path.realpath(os.path.expanduser("~"))
+    found = [project, *itertools.takewhile(lambda above: above != home, map(str, pathlib.Path(project).parents))]
+    while len(found) > 1 and not os.path.exists(os.path.join(found[-1], ".git")):
+        found.pop()
+    return found
+
+
+def _ListParts(project):
+    with contextlib.suppress(OSError), os.scandir(project) as entries:
+        names = [entry.name for entry in itertools.islice(entries, kMaxParts + 1)]
+        if len(names) <= kMaxParts:
+            return [os.path.join(project, name) for name in sorted(names) if not name.startswith(".")]
+    return []
 
 
 def _FindCondaVersion(folder):

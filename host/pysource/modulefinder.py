@@ -111,7 +111,8 @@ class CModuleFinder:
 
         What the import path has comes first, then what lies around the file, from there upwards, and folders of data last.
         But where a repository has several projects, each means its own modules and not those that another one has by that name,
-        and its own tests also where others are installed.
+        and its own tests also where others are installed. And what only an environment of such a project has installed, perhaps
+        an old copy of it or a module of another one, comes behind what a program has beside it.
         Some programs are started within a package all the same: a dotted name is sought there, too, as it must be there whole.
         """
         if not name:
@@ -125,6 +126,9 @@ class CModuleFinder:
         if member and (top in kOfEachProject or module.fIsStandIn or self.IsOwn(os.path.dirname(module.fPrimary))):
             if own := self._FindIn(member, name):
                 return own
+        if folder and module and self._IsForParts(module):
+            beside = (self._FindIn(start, name) for start in self._GetStartsWith(top, folder)[0] if not self._IsPackage(start))
+            return next(filter(None, beside), module)
         if module and not package.fIsData or not folder:
             return module
         starts, within_packages = self._GetStartsWith(top, folder)
@@ -134,6 +138,9 @@ class CModuleFinder:
         if below and not module:
             module = next(self._FindFrom(within_packages, name), None)
         return module
+
+    def _IsForParts(self, module):
+        return self._fConfig.fInstalledForParts and self.GetRoot(os.path.dirname(module.fPrimary)) in self._fConfig.fSiteDirs
 
     def _FindRelative(self, name, folder):
         below = name.lstrip(".")

@@ -27,14 +27,11 @@ class CPyConfig:
 
         self._fInterpreterSiteDirs = environments.WithoutAddedDirs(said["site"])
         self._fUsesEnvironment = python is None
-        environment = self._FindEnvironment()
-        if environment and environment.GetVersion() not in (None, self.version_triple[:2]):
-            self.version_triple = (*environment.GetVersion(), 0)  # also if it changes later: the database is made for it
         self.fOwnDirs = self.fSiteDirs = self.fPackagesInPlace = None
         self.FindImportPath()
-
-    def _FindEnvironment(self):
-        return environments.FindEnvironment(self.fProjectDir) if self._fUsesEnvironment else None
+        environment = next(iter(self._fEnvironments), None)
+        if environment and environment.GetVersion() not in (None, self.version_triple[:2]):
+            self.version_triple = (*environment.GetVersion(), 0)  # also if it changes later: the database is made for it
 
     def FindImportPath(self):
         """Also while the project is open, since src/ and the environment may come and go. Gives whether it has changed."""
@@ -42,8 +39,12 @@ class CPyConfig:
         sources = os.path.join(self.fProjectDir, "src")
         has_sources = os.path.isdir(sources) and not os.path.exists(os.path.join(sources, "__init__.py"))
         self.fOwnDirs = list(dict.fromkeys([self.fProjectDir, *self.fPythonPathDirs, *[sources] * has_sources]))
-        environment = self._FindEnvironment()
-        site_dirs = environment.FindSiteDirs() if environment else environments.WithAddedDirs(self._fInterpreterSiteDirs)
+        self._fEnvironments, self.fInstalledForParts = [], False  # whether parts of the project have them, each for itself
+        if self._fUsesEnvironment:
+            self._fEnvironments, self.fInstalledForParts = environments.FindEnvironments(self.fProjectDir)
+        site_dirs = [folder for environment in self._fEnvironments for folder in environment.FindSiteDirs()]
+        if not self._fEnvironments:
+            site_dirs = environments.WithAddedDirs(self._fInterpreterSiteDirs)
         site_dirs = list(dict.fromkeys(map(os.path.realpath, site_dirs)))
         self.fPackagesInPlace = environments.FindPackagesInPlace(site_dirs)
         self.fSiteDirs = [*site_dirs, *self.fPackagesInPlace]
@@ -66,10 +67,11 @@ def _FindStdlibStubs(typeshed):
 
 
 def _AskInterpreter(python):
-    """In isolated mode and away from the project, so that none of the project's code runs."""
+    """Without PYTHONPATH and away from the project, so that none of its code runs. What its user has installed (--user) counts."""
     import ast
     import subprocess
-    command = [os.path.abspath(python) if os.sep in python else python, "-I", pyprobe.__file__]
+    isolation = "-Es" if os.environ.get("PYTHONNOUSERSITE") else "-E"
+    command = [os.path.abspath(python) if os.sep in python else python, isolation, pyprobe.__file__]
     try:
         done = subprocess.run(command, cwd=os.sep, stdin=subprocess.DEVNULL, capture_output=True, check=True,
                               timeout=kProbeSeconds)

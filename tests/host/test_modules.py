@@ -6,6 +6,7 @@ import time
 
 import pytest
 
+from config import GetTypeshedDir
 from pysource import folders, managerimpl, pyconfig, stubs
 from vexabase import location
 
@@ -219,20 +220,56 @@ def test_what_an_environment_says_holds_nobody_up(tmp_path, file, text):
     (None, "conda", "base", "env", "conda/lib/python3.10"),
     ("gone", "broken", "shop", "project", "project/.venv/lib/python3.11"),
     (None, "tools", "tools", "project", "project/.venv/lib/python3.11"),  # without Python
+    (None, "conda", "base", "project/libs/kit", "project/.venv/lib/python3.11"),  # that of the repository around its own
+    (None, "conda", "base", "home/notes", "conda/lib/python3.10"),  # a home folder may be a repository, but not of all it holds
+    (None, "conda", "base", ".", "home/.venv/lib/python3.9"),  # one folder down
 ])
 def test_which_environment_counts(tmp_path, monkeypatch, virtual_env, conda_prefix, conda_name, project, chosen):
     for name, text in {"env/pyvenv.cfg": "version = 3.9.2", "project/.venv/pyvenv.cfg": "version = 3.11.1",
                        "conda/conda-meta/python-3.10.4-h12debd9_0.json": "", "broken/conda-meta": "",
-                       "tools/conda-meta/cmake-3.28.3-hcfe8598_0.json": ""}.items():
+                       "tools/conda-meta/cmake-3.28.3-hcfe8598_0.json": "", "home/.venv/pyvenv.cfg": "version = 3.9.2",
+                       "project/.git/HEAD": "", "project/libs/kit/.git": "gitdir: x", "home/.git/HEAD": "", "home/notes/a": ""}.items():
         (tmp_path / name).parent.mkdir(parents=True, exist_ok=True)
         (tmp_path / name).write_text(text)
     (tmp_path / chosen / "site-packages").mkdir(parents=True)
     for name, folder in ("VIRTUAL_ENV", virtual_env), ("CONDA_PREFIX", conda_prefix):
         monkeypatch.setenv(name, str(tmp_path / folder) if folder else "")
     monkeypatch.setenv("CONDA_DEFAULT_ENV", conda_name)
+    monkeypatch.setenv("VEXA_TYPESHED", GetTypeshedDir())
+    monkeypatch.setenv("HOME", str(tmp_path / "home"))
     config = pyconfig.CPyConfig(tmp_path / project)
     assert config.fSiteDirs == [str(tmp_path / chosen / "site-packages")]
     assert chosen.endswith(".".join(map(str, config.version_triple[:2])))
+
+
+@pytest.mark.parametrize("importer, name, found", [
+    ("api/run.py", "box", "worker/.venv/lib/python3/site-packages/box.py"),
+    ("run.py", "app", "api/app/__init__.py"),
+    ("worker/run.py", "app", "worker/app/__init__.py"),  # though api's is installed, in place
+    ("worker/run.py", "shared", "worker/src/shared.py"),  # though an old copy is installed
+    ("worker/migrate/env.py", "migrate", "worker/.venv/lib/python3/site-packages/migrate/__init__.py"),
+    ("worker/app/tasks.py", "box", "worker/.venv/lib/python3/site-packages/box.py"),  # app/box.py is app.box
+])
+def test_parts_of_a_project_may_each_have_an_environment(tmp_path, make_factory, importer, name, found):
+    site = "worker/.venv/lib/python3/site-packages"
+    for file in f"""api/.venv/pyvenv.cfg api/app/__init__.py worker/.venv/pyvenv.cfg worker/app/__init__.py worker/app/box.py
+            worker/src/shared.py worker/migrate/env.py {site}/box.py {site}/shared.py {site}/migrate/__init__.py""".split():
+        (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
+        (tmp_path / file).touch()
+    (tmp_path / "api/.venv/lib/python3/site-packages").mkdir(parents=True)
+    (tmp_path / "api/.venv/lib/python3/site-packages/api.pth").write_text(str(tmp_path / "api"))
+    folder = location.CreateFromFilename(str((tmp_path / importer).parent))
+    assert make_factory(tmp_path).GetAllLocsForName(name, folder)[0].fFilename == str(tmp_path / found)
+
+
+def test_what_a_user_has_installed_counts_with_the_given_interpreter(tmp_path, monkeypatch):
+    site = tmp_path / "lib/python{}.{}/site-packages".format(*sys.version_info)
+    site.mkdir(parents=True)
+    monkeypatch.setenv("PYTHONUSERBASE", str(tmp_path))
+    for unwanted in "", "1":
+        monkeypatch.setenv("PYTHONNOUSERSITE", unwanted)
+        config = pyconfig.CPyConfig(tmp_path, python=sys._base_executable)  # an environment has only its own
+        assert (str(site) in config.fSiteDirs) == (not unwanted)
 
 
 def test_a_given_interpreter_counts_more_than_an_environment(tmp_path):
@@ -269,6 +306,20 @@ def test_what_belongs_to_the_project(factory, places):
               if factory.IsStdlibModule(places(name))]
     assert stable == ["library/typing.py", "typeshed/types.py"]
     assert not places("project/missing.py").DoesResourceExist()
+
+
+@pytest.mark.parametrize("own, others", [
+    ("kit/a.py", "build/lib/kit/a.py build/bdist.linux-x86_64/x web/node_modules/y/z.py"),
+    ("src/kit/__init__.py build/make.py", "build/lib/kit/__init__.py"),
+    ("six.py", "build/lib.linux-x86_64-cpython-314/six.py build/scripts-3.14/run.py build/__editable__.six-1-py3-none-any/six.py"),
+    ("src/build/__init__.py src/build/lib/__init__.py src/lib/__init__.py", ""),
+    ("build/lib/util.py app/util.py lib/app/util.py", ""),
+], ids=["installed", "built", "for a platform", "a package called build", "a folder called build"])
+def test_copies_that_a_build_has_left_are_not_the_project_s(tmp_path, own, others):
+    for file in [*own.split(), *others.split()]:
+        (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
+        (tmp_path / file).touch()
+    assert folders.CListings().FindSources(str(tmp_path)) == sorted(str(tmp_path / file) for file in own.split())
 
 
 def test_only_the_live_branches_of_a_stub_are_left_in_their_rows():

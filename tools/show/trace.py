@@ -156,15 +156,16 @@ def trace(file, *lines):
 
 
 def find_interpreter(file, debugger):
-    """That of the project's environment, whose packages the program may need; or else ours."""
+    """That of the nearest environment, whose packages the program may need; or else ours."""
     import subprocess
     from pysource import environments
     from show import common
-    *_, repository = common.find_project_of(file)
-    environment = environments.FindEnvironment(repository)
-    if environment is None:
+    path, _, repository = common.find_project_of(file)
+    own = next(folder for folder in path.parents if folder == repository or common.has_any(folder, *environments.kNames))
+    found, _ = environments.FindEnvironments(os.path.realpath(own))
+    if len(found) != 1:  # several parts have theirs, and the file lies in none
         return sys.executable
-    python, load = environment.GetPython(), "import sys; sys.path.insert(0, sys.argv[1]); import runwatch"
+    python, load = found[0].GetPython(), "import sys; sys.path.insert(0, sys.argv[1]); import runwatch"
     try:
         # Python 2 has no -I, and can't run this file either.
         subprocess.run([python, "-IS", "-c", load, debugger], capture_output=True, check=True)
