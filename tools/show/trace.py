@@ -163,7 +163,7 @@ def find_interpreter(file, debugger):
     path, _, repository = common.find_project_of(file)
     own = next(folder for folder in path.parents if folder == repository or common.has_any(folder, *environments.kNames))
     found, _ = environments.FindEnvironments(os.path.realpath(own))
-    if len(found) != 1:  # several parts have theirs, and the file lies in none
+    if len(found) != 1:  # it may lie beside several projects that have theirs
         return sys.executable
     python, load = found[0].GetPython(), "import sys; sys.path.insert(0, sys.argv[1]); import runwatch"
     try:
