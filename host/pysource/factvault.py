@@ -42,6 +42,8 @@ kSaveRecord = f"""INSERT INTO record({kRecordColumns}, stamp) VALUES (?, ?, ?, ?
         (excluded.data, excluded.depends, excluded.classes, excluded.imports, excluded.crc, excluded.stamp)
     WHERE data IS NOT excluded.data OR depends IS NOT excluded.depends"""
 
+_gLeftOpen = []
+
 
 def _DbgGetAllScopeNames(loc, mtime):
     """Would list the scopes by reading the file anew, to compare with what is stored; None skips that check."""
@@ -96,6 +98,11 @@ class CFactVault(CDestroyable):
                 self._fFile.fConnection.commit()  # the end may come within CommittingTogether
             self._fFile.Close()
         self._fMgr = self._fViews = self._fIds = self._fLocs = None
+
+    def LeaveOpen(self):
+        """To close it here, too, could harm the process that shares the connection."""
+        _gLeftOpen.append(self._fFile)
+        self._fFile = None
 
     def Execute(self, statement, *values):
         if self._fFile is None:

@@ -25,6 +25,7 @@ kSecondsForSave = 0.2  # in which it becomes known whether other files will see 
 kMaxStalls = 100  # how often the scan loop may stop with work left, before Settle gives up
 kSecondsForLock = 0.1  # that a pass waits for the database, while other processes write
 kSecondsForHelper = 0.01  # that a pass with nothing else to do waits for it
+kSecondsForFork = 1.0  # that a fork waits for other threads
 
 
 def _Alone(operation):
@@ -93,8 +94,12 @@ class CWorkspace:
     @_Alone
     def destroy(self):
         """Writes what is pending and ends everything. Unsaved edits are dropped."""
-        if not self._IsOpen():
+        if manager.GetAnalysisMgr() is not self.fManager:
             return
+        if os.getpid() != self._fProcess:  # in a forked child, and both are still its parent's
+            self.fManager.fHelperProcessProxy = None
+            self.fManager.fFactVault.LeaveOpen()
+            return self.fManager.destroy()
         try:
             if self._fHelper:
                 self._fHelper.destroy()
@@ -114,13 +119,9 @@ class CWorkspace:
                 return location.CreateFromFilename(real + path[len(given):])
         return location.CreateFromFilename(path)
 
-    def _IsOpen(self):
-        """In a forked child it isn't: what that did to the database and the helper would harm its parent."""
-        return manager.GetAnalysisMgr() is self.fManager and os.getpid() == self._fProcess
-
     def _CheckOpen(self):
-        if not self._IsOpen():
-            raise ValueError("The workspace is closed, or another process's")
+        if manager.GetAnalysisMgr() is not self.fManager:
+            raise ValueError("The workspace is closed")
 
     def _GetProjectFiles(self):
         if self._fProjectFiles is None:
@@ -404,13 +405,22 @@ class CWorkspace:
         return loc
 
 
-def _FreeLock():
-    """In a forked child, which lacks the thread that may have held it."""
-    if not CWorkspace.fLock._is_owned():
-        CWorkspace.fLock._at_fork_reinit()
+def _BeforeFork():
+    """A child has only the thread that forks: what others do with the analysis and the database would never end there."""
+    _gFork.fHasLock = CWorkspace.fLock.acquire(timeout=kSecondsForFork)
 
 
-os.register_at_fork(after_in_child=_FreeLock)
+def _AfterFork():
+    if _gFork.fHasLock:
+        CWorkspace.fLock.release()
+
+
+def _AfterForkInChild():
+    _AfterFork() if _gFork.fHasLock else CWorkspace.fLock._at_fork_reinit()
+
+
+_gFork = threading.local()
+os.register_at_fork(before=_BeforeFork, after_in_parent=_AfterFork, after_in_child=_AfterForkInChild)
 
 
 def _NoSuchFile(loc):

@@ -64,13 +64,14 @@ def test_who_is_interrupted_while_it_waits_for_others_doesnt_keep_them_out(open_
 
 
 @pytest.mark.filterwarnings("ignore:This process")  # which has threads
-def test_a_forked_child_doesnt_wait_for_a_thread_that_it_lacks_and_leaves_the_parent_what_is_open(open_workspace):
+def test_a_forked_child_doesnt_wait_for_a_thread_that_it_lacks_and_leaves_the_parent_what_is_open(open_workspace, tmp_path):
     w = open_workspace(scan=False, helper=True)
     with ThreadPoolExecutor(1) as other:
         other.submit(CWorkspace.fLock.acquire).result()
         if not (child := os.fork()):
             signal.alarm(10)
             w.destroy()
+            CWorkspace(tmp_path, ":memory:")
             os._exit(0)
         status = os.waitpid(child, 0)[1]
         other.submit(CWorkspace.fLock.release).result()
