@@ -93,6 +93,9 @@ def test_no_string_start():
      [Arg("a", 0, pos_only=True), Arg("b", 1, pos_only=True), Arg(prefix="/"), Arg("c", 2),
       Arg("args", prefix="*", type_hint="T"), Arg("d", kw_only=True), Arg("kw", prefix="**")]),
     ("(*, a)", [Arg(prefix="*"), Arg("a", kw_only=True)]),
+    ("(a=lambda b=lambda c, *d: c, e=1: b, f: T = x if y else lambda: 0, lambda_=' lambda ', g=2)",
+     [Arg("a", 0, value="lambda b=lambda c, *d: c, e=1: b"), Arg("f", 1, type_hint="T", value="x if y else lambda: 0"),
+      Arg("lambda_", 2, value="' lambda '"), Arg("g", 3, value="2")]),
     ("(a,, b)", [Arg("a", 0), Arg(None, 1), Arg("b", 2)]),
     ("( )", []), ("()", []), ("a, b", []), ("(a", []),
 ])

@@ -6,7 +6,7 @@
 #include "pysource/text/compiledkit/scanner.hpp"
 #include "pysource/text/textkit/textkit.hpp"
 
-static constexpr ScanStops kArgStops(",:=*/");
+static constexpr ScanStops kArgStops(",:=*/"), kDefiningStops(",:=*/l");  // with which "lambda" begins
 
 static Py_UCS4 SafeCharAt(PyObject* s, Py_ssize_t i) {
   return i >= 0 && i < PyUnicode_GET_LENGTH(s) ? PyUnicode_READ_CHAR(s, i) : 0;
@@ -18,6 +18,7 @@ struct Item {
   Py_ssize_t cut;    // what stands before it is taken already
   Py_ssize_t first;  // its first character that is no blank
   Py_ssize_t colon = -1, equal = -1, walrus = -1, star = -1;
+  int open_lambdas = 0;  // up to its colon a lambda has separators of its own
 
   Item(PyObject* text, Py_ssize_t start, Py_ssize_t end) : text(text), cut(start), first(SkipBlanks(start, end)) {}
 
@@ -31,7 +32,15 @@ struct Item {
   }
   bool HasSeparators() const { return colon != -1 || equal != -1 || walrus != -1 || star != -1; }
 
+  bool IsLambda(Py_ssize_t pos) const {
+    auto is_of_name = [&](Py_ssize_t i) { return IsIdentifierChar(SafeCharAt(text, i), /*initial=*/false); };
+    return PyUnicode_Tailmatch(text, py::Name<"lambda">(), pos, PY_SSIZE_T_MAX, /*direction=*/-1) == 1 &&
+           !is_of_name(pos - 1) && !is_of_name(pos + strlen("lambda"));
+  }
+
   void AddSeparator(Py_UCS4 c, Py_ssize_t pos) {
+    if (c == 'l') return void(open_lambdas += IsLambda(pos));
+    if (open_lambdas) return void(open_lambdas -= c == ':');
     auto set = [pos](Py_ssize_t& first) {
       if (first == -1) first = pos;
     };
@@ -92,8 +101,8 @@ py::Object _ParseArgOrSubscriptItems(bool defining, py::Str args_text, Py_ssize_
   bool pos_only = all_pos_only_args, kw_only = false;
   Py_ssize_t pos_index = 0, marked = 0;
   Item item(args_text, start, end);
-  for (tNonNestedScan scan(args_text, kArgStops, start, end); scan.Next();) {
-    if (scan.current && scan.current != ',') {
+  for (tNonNestedScan scan(args_text, defining ? kDefiningStops : kArgStops, start, end); scan.Next();) {
+    if (scan.current && (scan.current != ',' || item.open_lambdas)) {
       item.AddSeparator(scan.current, scan.pos);
       continue;
     }
