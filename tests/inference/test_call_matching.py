@@ -82,7 +82,7 @@ def test_arguments_are_paired_with_parameters(probe):
         "(1, 2, 3, b=4)": ("a:1 b:2 c:- -:3 -:4", di.kDoesNotMatch),
         "(1, b=2, b=3)": ("a:1 b:3 c:-", di.kCouldMatches),
         "(lambda x, y=1: x, b=lambda: 2)": ("a:lambda x, y=1: x b:lambda: 2 c:-", di.kCouldMatches),
-        "(x == 1, y >= 2)": ("a:x == 1 b:y >= 2 c:-", di.kCouldMatches),
+        "(x == 1, y >= 2, )": ("a:x == 1 b:y >= 2 c:-", di.kCouldMatches),
     }
     (plain,) = group_of(probe, "plain").overload_list
     for text, wanted in table.items():

@@ -45,7 +45,9 @@ std::vector<Argument> ParseArguments(const String& text) {
   std::vector<Argument> arguments = ReadArguments(text);
   if (!InfoContains(text, "lambda") && std::ranges::none_of(arguments, HasNoRealKeyword)) return arguments;
   arguments.clear();
-  for (std::string_view piece : SplitArguments(text)) {
+  TextPieces pieces = SplitArguments(text);
+  if (!pieces.empty() && pieces.back().empty()) pieces.pop_back();  // the blank in "(a, )"
+  for (std::string_view piece : pieces) {
     const std::vector<Argument> read = ReadArguments(StrConcat({"(", piece, ")"}));
     const bool is_value = read.empty() || HasNoRealKeyword(read[0]);
     const String keyword = is_value ? String() : read[0]->name;
