@@ -163,6 +163,11 @@ def test_an_item_of_a_tuple_keeps_its_class_where_its_subscripts_are_too_long_fo
     assert workspace.Resolve("main.py", 4, "pair[0]") == [("instance", "main", "Box")]
 
 
+def test_a_loop_over_a_long_tuple_knows_its_items(open_workspace):
+    workspace = open_workspace({"main.py": f"names = {('a',) * 5000}\nfor name in names:\n    name\n"})
+    assert workspace.Resolve("main.py", 3, "name") == [("instance", "builtins", "str")]
+
+
 def test_a_subclass_is_asked_for_each_step(open_workspace):
     w = open_workspace({"main.py": "n = 5 - 3\nx = [not n, 'a b'.split()[1]]\nx += [str(n)]\nx[0] = n\nx.append(None)\n"})
     engine, base = w.fManager.fDeduceCore._fNativeEngine, constantdata.CValueFinderImpl

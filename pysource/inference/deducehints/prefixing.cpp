@@ -56,12 +56,14 @@ String CTypingGenericSupport::_PrefixSingleExpr(const Term& scoped_expr, CScope&
                                                 bool in_literal) {
   const String& text = scoped_expr->name;
   if (MeansTheSameEverywhere(text)) return text;
-  if (text.size() + scoped_expr->scope_name.size() > kMaxHintLength) return String(kTypingModuleSymbolDotAny);
+  if (text.size() > kMaxHintLength) return String(kTypingModuleSymbolDotAny);
   if (in_literal) return PrefixLiteralMember(scoped_expr, to_scope, ctx);
   if (scoped_expr->scope.native() == &to_scope || IsNameInTyping(text)) return text;
   if (String adjusted = AdjustPlace(scoped_expr, to_scope)) return adjusted;
   if (String builtin = PrefixBuiltin(scoped_expr, to_scope, ctx)) return builtin;
   if (Term generic = WithoutSpecializedScope(scoped_expr, ctx)) return _PrefixSingleExpr(generic, to_scope, ctx);
+  // The name of its scope comes in front now, which for the methods of a long tuple has all of its items.
+  if (text.size() + scoped_expr->scope_name.size() > kMaxHintLength) return String(kTypingModuleSymbolDotAny);
   const Location& loc = scoped_expr->loc;
   return PrefixExprWithLocationAndScope(text, loc == to_scope.loc ? Location() : loc, scoped_expr->scope_name);
 }
