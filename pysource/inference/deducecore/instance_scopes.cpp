@@ -78,7 +78,10 @@ py::ListOf<Facts> CDeduceCoreImpl::_GetInstanceScopeList(CScope& leaf_scope, con
     ReportCutShort(leaf_scope, sub, fLog);
   } else {
     DependOnMergedScopes(list, sub);
-    cache.StoreCachedResult(key, list, sub);
+    // While the bases are still sought, what is missing may be theirs.
+    const bool lacks_bases = bool(Details().FindUnfinished(leaf_scope.ClassForInstance()));
+    if (lacks_bases) ctx.MarkAsIncomplete(CInferContext::kRecursiveInference);
+    else cache.StoreCachedResult(key, list, sub);
     if (py::gAssertions) ReportIfOdd(leaf_scope, list, sub);
   }
   PassReasonOn(sub, ctx);

@@ -72,6 +72,7 @@ class _CDetailsStoreImpl : public CDetailsStore {
   // The kind of the answer that the scope came from, if known, saves a def the search for a class.
   Details _GetDetailsForScope(const py::Ref<CScope>& scope, CInferContext& ctx, char kind_hint = 0);
   py::Ref<CTypeAliasDetails> GetTypeAliasDetailsForName(const Term& scoped_name, CInferContext& ctx);  // "Pair[int]"
+  Details FindUnfinished(const py::Ref<CScope>& scope) const;  // of a class whose bases are still sought
 
   py::Ref<CClassDetails> GetClassDetailsIfEnumSubClass(const auto& arg, CInferContext& ctx) {
     if (!HasEnums()) return {};

@@ -16,11 +16,16 @@ void CountCreation(const char* how) { AddToStatistic(_gDbgDetailsStats, std::pai
 
 }  // namespace
 
+Details _CDetailsStoreImpl::FindUnfinished(const py::Ref<CScope>& scope) const {
+  for (const UnfinishedClass& unfinished : unfinished_)
+    if (unfinished.asked_for == scope || unfinished.details->fDefinedScope == scope) return unfinished.details;
+  return {};
+}
+
 Details _CDetailsStoreImpl::FindKnown(const py::Ref<CScope>& scope, CInferContext& ctx, bool* known_to_have_none) {
-  for (const UnfinishedClass& unfinished : unfinished_) {
-    if (unfinished.asked_for != scope && unfinished.details->fDefinedScope != scope) continue;
+  if (Details unfinished = FindUnfinished(scope)) {
     ctx.AddScopeToScopesSeen(scope);
-    return unfinished.details;
+    return unfinished;
   }
   if (ctx.fIgnoreCache) return {};
   py::Object cached = _fClassDetailsCache.For("FindCachedResult").FindCachedResult(scope, &ctx);
