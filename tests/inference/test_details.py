@@ -176,7 +176,10 @@ def test_the_order_of_type_variables(ask):
 
 
 def test_subscripts_bind_by_position_and_the_enclosing_scope_wins(ask):
-    details = ask("class Outer(Generic[T]): ...")
+    details = ask("""
+        class Outer(Generic[T]):
+            class Inner[D = int]: ...
+    """)
 
     def bound(info, *args):
         return {variable: term.name for variable, term in info.GetTypeVarSubstitionDict(*args).items()}
@@ -190,6 +193,7 @@ def test_subscripts_bind_by_position_and_the_enclosing_scope_wins(ask):
     assert inner.GetTypeVarSubstitionDict(None) is inner.GetTypeVarSubstitionDict("[int]")
     with pytest.raises(ValueError, match="Cannot specialize single file details"):
         inner.Specialize("[str]")
+    assert details("Outer|0|[int].Inner")._fSingleFileDetailsDict[details.loc].fSubscripts is None
 
 
 def test_each_specialization_has_its_own_bases_and_names(ask):

@@ -42,8 +42,10 @@ void _CDetailsStoreImpl::FindTypeVars(CDeducedTraits& details, const Definitions
 }
 
 // A default may name variables that are given: with Rows[M, Row = M], "[Item]" is "[Item,Item]". Any other leaves its
-// place empty, and so does Any, of which less is known than of the variable.
+// place empty, and so does Any, of which less is known than of the variable. A class that merely stands in a
+// specialized one has no subscripts.
 String _CDetailsStoreImpl::WithDefaults(const CDeducedTraits& generic, const String& subscripts, CInferContext& ctx) {
+  if (!subscripts) return {};
   for (auto [loc, type_vars] : generic._fSingleFileDetailsDict) {  // what the stub says holds for the source, too
     py::Ref<CScope> cls = generic.DefinedScope().ReplaceLoc(loc);
     TypeVarSubstitutions bound = type_vars->GetTypeVarSubstitionDict(subscripts, /*leaf_only=*/true);
