@@ -83,6 +83,14 @@ def test_what_the_user_sees_goes_first(queue, asked, taken):
     assert drain(queue) == "shown:/P2 x:/P2"
 
 
+def test_a_move_within_a_queue_brings_a_file_to_its_front(queue):
+    add(queue, "a:/P1 a:f|0|/P1 b:/P1 c:/P1")
+    own = queue._GetSingleQueue("P", 1)
+    for name, scopes in ("b", None), ("a", ["f|0|"]), ("c", ["g|0|"]):
+        queue._MoveScansBetweenQueues(file(name), scopes, own, own)
+    assert drain(queue) == "a:/P1 a:f|0|/P1 b:/P1 c:/P1"
+
+
 def test_the_books_agree_with_the_queues_whatever_happens(queue):
     pick = random.Random(1).choice
     for _ in range(3000):
