@@ -58,10 +58,10 @@ std::vector<String> _CDetailsStoreImpl::_GetBaseNameList(const Answer& leaf_cls,
     Definitions real = Typing()._FindAllClsOrDefSingles(*leaf_cls->GetDefinedScope(), kClassKind, ctx);
     if (!real.empty() && real.front()) bases = PackedOps().UnpackClassInfo(real.front()->Text())->bases_text;
   }
-  std::string_view text = StripStr(bases);
-  if (text.starts_with('(') && text.ends_with(')')) text = text.substr(1, text.size() - 2);
+  std::string text(StripStr(bases));
+  if (!text.starts_with('(') || !text.ends_with(')')) text = "(" + text + ")";
   std::vector<String> names;
-  for (std::string_view item : NonNestedSplit(text, ',', true))
+  for (std::string_view item : SplitArguments(text))  // a keyword may have a lambda
     if (!item.empty()) names.emplace_back(item);
   return names;
 }
