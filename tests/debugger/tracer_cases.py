@@ -1100,6 +1100,35 @@ def threads_that_begin_at_a_stop():
 
 
 @case
+def threads_that_end_at_a_stop_without_a_word():
+    """The user's call may wait for their end, while others wait to stop, and also where the server has put a function of its
+    own around all that a thread does."""
+    import debugserver
+    debugserver.with_farewell = debugserver.bootstrap_inner
+    outermost = "_bootstrap" if VERSION[0] > 2 else "_Thread__bootstrap"
+    names = {"bootstrap": getattr(threading.Thread, outermost)}
+    exec(compile("def around(thread): bootstrap(thread)", debugserver.__file__.replace(".pyc", ".py"), "exec"), names)
+    debugged = Debugged("def work():\n    a = 1\n", 2)
+
+    def wait_for_another(frame):
+        thread = threading.Thread(target=int)
+        thread.start()
+        thread.join()
+    debugged.then = wait_for_another
+    debugged.tracer.start_trace()
+    work = debugged.load()["work"]
+    for function in names["bootstrap"], names["around"]:
+        setattr(threading.Thread, outermost, function)
+        threads = [threading.Thread(target=work) for i in range(3)]
+        for thread in threads:
+            thread.start()
+        for thread in threads:
+            thread.join()
+    debugged.tracer.stop_trace()
+    same(debugged.seen, ["line work:2"] * 6)
+
+
+@case
 def threads_in_the_place_of_others():
     """One with the address of another that ended has neither its steps nor the server's answer for it. Greenlets, which
     are loaded here, do go on with the steps of their thread."""

@@ -137,8 +137,7 @@ static bool pass_over_if_quiet(PyFrameObject* frame, int event, PyObject* arg) {
 
 // --- threads that wait for another one's stop to end
 
-// The debugger's own frames are where threads begin and end, while others may wait for that.
-static bool is_library_frame(PyFrameObject* frame) { return runs_library(frame) || is_internal_frame(frame); }
+bool is_library_frame(PyFrameObject* frame) { return runs_library(frame) || is_internal_frame(frame); }
 
 // Within the library they go on, and who leaves it waits at the next line. Not before: where the interpreter calls the
 // library for a fork, one call takes a lock that another one releases.

@@ -24,6 +24,9 @@ PyObject* _tracer_trace_dispatch(PyObject* self, PyObject* args);  // the same a
 // 1 when the running trace call holds the debug-server mutex and may call the server.
 int dispatch_ctx_acquire_mutex(tDispatchCtx* ctx, tWhereToWait where = kAnywhere);
 void dispatch_ctx_release_mutex(tDispatchCtx* ctx);
+// Whether a thread goes on there while another one is stopped. The debugger's own frames are where threads begin and end,
+// while others may wait for that.
+bool is_library_frame(PyFrameObject* frame);
 
 int raise_pending_exception(tThreadData* thread);  // -1
 

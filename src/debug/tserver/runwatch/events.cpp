@@ -25,10 +25,16 @@ void stop_tracing(tDispatchCtx* ctx, const char* why) {
   DPRINTF(kLogCore, why);
 }
 
+// What the user calls at another thread's stop may wait for this one to end.
+static bool acquire_mutex_to_quit(tDispatchCtx* ctx) {
+  return dispatch_ctx_acquire_mutex(ctx, kNowhere) ||
+         (!is_library_frame(ctx->frame) && dispatch_ctx_acquire_mutex(ctx));
+}
+
 static void call_quit_callback(tDispatchCtx* ctx, bool unwinding) {
   tThreadData* thread = ctx->thread;
   ReplaceRef(thread->bot_frame, py.Py_None);
-  if (gSelf.autoquit && !thread->ignoring_exception && dispatch_ctx_acquire_mutex(ctx)) {
+  if (gSelf.autoquit && !thread->ignoring_exception && acquire_mutex_to_quit(ctx)) {
     DPRINTF(kLogCore, unwinding ? "QUIT_CB 1\n" : "QUIT_CB 2\n");
     SavedError saved;
     if (!call_server(gSelf.quit_cb)) drop_error(kLogInternalFailures, "Exception raised by quit callback\n");
