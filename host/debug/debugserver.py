@@ -16,7 +16,7 @@ try:
 except ImportError:
     import __builtin__ as builtins
 
-UNHANDLED, ALWAYS, PRINTED = 2, 1, 4        # which exceptions stop
+UNHANDLED, ALWAYS, PRINTED = 2, 1, 4        # which exceptions stop; run() and threading print all, and none is UNHANDLED
 
 
 class CatchInfo(object):
@@ -29,7 +29,14 @@ class CatchInfo(object):
 class DebugServer(object):
     """`stopped(kind, frame, value)` is called at each stop with "line", "return" and the value returned, or "exception"
     and its (type, value, traceback). It answers how to go on: the name of a run-control function, or a tuple of that
-    name and its arguments."""
+    name and its arguments. From a "return" only "step_out" leads on to the caller: "step_over" stays in the frame that ends.
+
+    Until it answers, the program's other threads wait wherever they leave the standard library, so it must not wait for
+    what they do there. When it raises something its thread is traced no more, and only the log tells why:
+    runwatch.set_dprintf_file(sys.stderr, -1, 0) and set_dprintf_mask(64) show that.
+
+    `idle()` is called every `idle_period` seconds, which must be one or more. There runwatch.stop() pauses the program, or
+    rather the calling thread: after set_use_idle_thread(1) that may be one that runs nothing of the program."""
 
     def __init__(self, stopped, exceptions=PRINTED, idle=None, idle_period=1.0):
         self.stopped = stopped
@@ -47,6 +54,8 @@ class DebugServer(object):
         sys.breakpointhook = runwatch.breakpointhook
 
     def stop(self, kind, frame, value=None):
+        if frame.f_code.co_filename.startswith(IMPORTERS):      # they hold locks that the server and other threads want
+            return None if kind == "exception" else runwatch.step_into()
         if kind != "exception" and runwatch.is_internal_frame(frame):
             return                          # goes on stepping through the server's own lines
         if kind == "exception" and issubclass(value[0], exits()) and runwatch.get_exception_mode() != ALWAYS:
@@ -103,6 +112,7 @@ class DebugServer(object):
 
 
 original_import = builtins.__import__
+IMPORTERS = "<frozen importlib._", "<frozen zipimport>"
 BOOTSTRAP = "_bootstrap_inner" if sys.version_info[0] > 2 else "_Thread__bootstrap_inner"
 bootstrap_inner = threading.Thread.__dict__[BOOTSTRAP]
 
@@ -117,8 +127,8 @@ def others_run():
 
 
 def with_farewell(thread, run=bootstrap_inner, farewell=runwatch.thread_exiting):
-    """In Python 2 the interpreter can end, and clear all modules, while a thread is on its last lines. So what it calls is
-    kept in its defaults."""
+    """Without a farewell runwatch goes on to list the thread. In Python 2 the interpreter can end, and clear all modules, while
+    a thread is on its last lines. So what it calls is kept in its defaults."""
     try:
         run(thread)
     finally:

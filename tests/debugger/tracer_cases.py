@@ -173,6 +173,9 @@ def steps():
          ["line inner:2", "line outer:6", "line inner:2"]),
         # A yield is no return, and stepping goes on when the generator does.
         (GENERATOR, 2, [OVER, OVER, OVER], ["line count:2", "line count:3", "line count:4", "return count:4"]),
+        # Who leaves a module is back at its import.
+        ("if __name__ == '__main__':\n    import program\n    a = 1\n", 1, ["continue_run", OVER, OUT],
+         ["line <module>:1", "line <module>:1", "return <module>:1", "line <module>:3"]),
     ] + [
         # A coroutine that waits is not left, whoever runs meanwhile.
         (COROUTINES, 6, [OUT, "step_into"], ["line fetch:6", "return fetch:8", "line main:19"]),
