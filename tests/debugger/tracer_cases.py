@@ -685,13 +685,15 @@ if sys.version_info[0] == 2:
 died = alive[0]() is None
 results = [with_locals(), died, deep(0) > 0.9 * sys.getrecursionlimit(), sys.getrecursionlimit(), sys.exc_info()]
 """
-    debugged = Debugged(program, exceptions=2)
+    debugged = Debugged(program)
     plain = debugged.load()["results"]
     debugged.server.set_break("/elsewhere.py", 3)
-    debugged.tracer.start_trace()
-    traced = debugged.load()["results"]
-    debugged.tracer.stop_trace()
-    same(traced, plain)
+    for mode in 2, 1:                       # exceptions that nobody catches, and all
+        debugged.tracer.set_exception_mode(mode)
+        debugged.tracer.start_trace()
+        traced = debugged.load()["results"]
+        debugged.tracer.stop_trace()
+        same(traced, plain, mode)
     same(plain[1:3], [True, True])
 
 

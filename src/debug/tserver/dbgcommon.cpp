@@ -37,17 +37,10 @@ void LogAndClear(const char* message) {
   py.PyErr_Clear();
 }
 
-bool HasOneReference(PyObject* o) {
-  Py_ssize_t offset = py.pyobject_offsets.refcnt;
-  return py.refcnt_is_32bit ? FieldAt<uint32_t>(o, offset) == 1 : FieldAt<Py_ssize_t>(o, offset) == 1;
-}
-
 // An attribute that its owner holds, without a reference of our own. A value that the look-up made would be gone.
 PyObject* borrow_attrib(PyObject* o, Name& name) {
   Owned value(GetAttrib(o, name));
-  // Free-threaded builds have no single count to look at: there the caller keeps the reference for good.
-  if (value && py.pyobject_offsets.refcnt == -1) return value.release();
-  if (value && !HasOneReference(value)) return value;
+  if (value && RefCount(value) != 1) return value;
   LogAndClear("borrow_attrib failed\n");
   return nullptr;
 }

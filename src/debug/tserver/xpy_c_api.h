@@ -20,7 +20,7 @@ struct XPy_C_API_Data {
   pid_t cached_pid;
   const char* dll_ptr;  // the library that holds the interpreter; null: the running program
   struct {
-    Py_ssize_t refcnt, type, mutex, overflow, flags;
+    Py_ssize_t refcnt, type, mutex, overflow, flags, ref_local, ref_shared;
   } pyobject_offsets;
   struct {
     Py_ssize_t next, interp, status, frame, c_tracefunc, c_traceobj, thread_id, tracing, use_tracing, cframe, what_event,
@@ -125,6 +125,15 @@ inline bool PythonAtLeast(int major, int minor) {
 // References are counted in memory where the running build allows it, so that an event costs no call for them. From
 // 3.12 on the count has 32 bits, and a very high one marks an object that is never freed.
 constexpr uint32_t kImmortal = sizeof(void*) == 8 ? 1u << 31 : 5u << 28;
+
+// Free-threaded builds count the references of the thread that made the object apart from those of all others.
+inline Py_ssize_t RefCount(PyObject* o) {
+  const auto& offsets = py.pyobject_offsets;
+  constexpr int kSharedShift = 2;  // above two bits that tell of the object's state
+  if (offsets.refcnt == -1)
+    return FieldAt<uint32_t>(o, offsets.ref_local) + (FieldAt<Py_ssize_t>(o, offsets.ref_shared) >> kSharedShift);
+  return py.refcnt_is_32bit ? FieldAt<uint32_t>(o, offsets.refcnt) : FieldAt<Py_ssize_t>(o, offsets.refcnt);
+}
 
 inline void IncRef(PyObject* o) {
   if (!py.can_update_refcount_directly) {

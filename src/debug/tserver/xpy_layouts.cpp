@@ -88,6 +88,8 @@ void FindObjectOffsets(bool free_threaded) {
     offsets.type = FindFieldOffset("ob_type", free_t_pyobject_fields);
     offsets.mutex = FindFieldOffset("ob_mutex", free_t_pyobject_fields);
     offsets.flags = FindFieldOffset("ob_flags", free_t_pyobject_fields);
+    offsets.ref_local = FindFieldOffset("ob_ref_local", free_t_pyobject_fields);
+    offsets.ref_shared = FindFieldOffset("ob_ref_shared", free_t_pyobject_fields);
   } else {
     const XPy_FieldWithSize* layout = PythonAtLeast(3, 14)   ? py314_pyobject_fields
                                       : PythonAtLeast(3, 12) ? py312_13_pyobject_fields
@@ -100,7 +102,8 @@ void FindObjectOffsets(bool free_threaded) {
     }
   }
   if (py.pydebug_build) {
-    for (auto* offset : {&offsets.refcnt, &offsets.type, &offsets.mutex, &offsets.overflow, &offsets.flags}) {
+    for (auto* offset : {&offsets.refcnt, &offsets.type, &offsets.mutex, &offsets.overflow, &offsets.flags,
+                         &offsets.ref_local, &offsets.ref_shared}) {
       if (*offset != -1) *offset += 2 * P;
     }
   }

@@ -17,12 +17,6 @@ static tCodeObjectEntry* CreateNewEntry() {
   return entry;
 }
 
-long PyRefCount(PyObject* o) {
-  if (py.pyobject_offsets.refcnt < 0) return -1;
-  return py.refcnt_is_32bit ? FieldAt<int32_t>(o, py.pyobject_offsets.refcnt)
-                            : FieldAt<Py_ssize_t>(o, py.pyobject_offsets.refcnt);
-}
-
 void InitCOPathnameTable(tCOPathnameTable* table, tFileOpsData* file_ops) { table->file_ops = file_ops; }
 
 // --- the table for interpreters whose code objects can't hold an entry

@@ -48,5 +48,3 @@ void ClearAnyBpsInAllCodeObjects(tCOPathnameTable* table);
 
 PyObject* GetContainingClass(PyCodeObject* code, PyObject* globals);  // None when no module-level class defines it
 PyObject* GetPyClassName(PyObject* o);
-
-long PyRefCount(PyObject* o);  // -1 where the running build doesn't tell

@@ -67,12 +67,9 @@ static void forget_caught_exceptions(tExcData* data, PyFrameObject* frame) {
 
 int set_frame_exc_info(tExcData* data, PyFrameObject* frame, PyObject* info, bool reported) {
   DPRINTF(kLogExceptions, "entering set_frame_exc_info for frame %s\n", get_dprintf_frame_str1(frame));
-  bool can_tell_finished = py.pyobject_offsets.refcnt >= 0;
   PyObject* kept_alive = kept_alive_in(info);
   forget_caught_exceptions(data, frame);
-  drop_all(data, [&](tFrameException* e) {
-    return e->frame == frame && (!can_tell_finished || e->kept_alive == kept_alive);
-  });
+  drop_all(data, [&](tFrameException* e) { return e->frame == frame && e->kept_alive == kept_alive; });
   auto* e = static_cast<tFrameException*>(malloc(sizeof(tFrameException)));
   if (!e) return -1;
   if (tCodeObjectEntry* entry = entry_of(frame)) entry->may_be_left_by = true;
@@ -91,7 +88,7 @@ static void drop_finished(tExcData* data) {
   unsigned seen = 0;
   drop_all(data, [&](tFrameException* e) {
     ++seen;
-    return PyRefCount(e->kept_alive) == 1;
+    return RefCount(e->kept_alive) == 1;
   });
   data->events_to_pass = seen / 8;
 }
