@@ -54,6 +54,8 @@ def environment(**more):
 
 def run(interpreter, *arguments, timeout=300, **more):
     """What a process of that interpreter writes to both streams, and how it ends. One that hangs takes its children along."""
+    if "t" in interpreter:                  # which tells of each module that turns its lock on
+        more = {"PYTHONWARNINGS": "ignore:The global interpreter lock:RuntimeWarning", **more}
     with subprocess.Popen([interpreters()[interpreter], *map(str, arguments)], stdout=subprocess.PIPE, stderr=subprocess.STDOUT,
                           text=True, env=environment(**more), start_new_session=True) as process:
         try:

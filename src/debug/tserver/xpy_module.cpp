@@ -1,6 +1,7 @@
 // Making a module in any interpreter version from one description.
 #include <stdlib.h>
 
+#include "owned.h"
 #include "xpy_binding.h"
 
 namespace {
@@ -38,12 +39,22 @@ bool FillSlots(const XPyModuleDef& def, Slot* slots) {
   return true;
 }
 
+// The import of a module that needs the interpreter's lock turns that on, unless PYTHON_GIL=0 keeps it off.
+bool LacksLock(const XPyModuleDef& def) {
+  PyObject* is_enabled = def.m_no_gil_support_flag ? nullptr : py.PySys_GetObject("_is_gil_enabled");
+  return is_enabled && Owned(py.PyObject_CallObject(is_enabled, nullptr)) == py.Py_False;
+}
+
 }  // namespace
 
 extern "C" {
 
 // The interpreter uses a definition for the life of the process, so nothing here is ever freed.
 PyModuleDef* XPy_CreatePy3ModuleDef(XPyModuleDef* def) {
+  if (LacksLock(*def)) {
+    py.PyErr_Format(py.PyExc_ImportError, "%s needs the interpreter lock, which PYTHON_GIL=0 keeps off", def->m_name);
+    return nullptr;
+  }
   void* block = calloc(1, kModuleDefSize);
   auto* slots = static_cast<Slot*>(calloc(5, sizeof(Slot)));
   if (!block || !slots) return nullptr;

@@ -36,5 +36,8 @@ static PyMethodDef gMethods[] = {
     {},
 };
 
-extern "C" XPY_EXPORT PyObject* PyInit_hostbridge() { return XPy_InitModule("hostbridge", gMethods); }
+extern "C" XPY_EXPORT PyObject* PyInit_hostbridge() {
+  static XPyModuleDef def{.m_name = "hostbridge", .m_methods = gMethods, .m_no_gil_support_flag = 1};
+  return XPyModuleDef_Init(&def);
+}
 extern "C" XPY_EXPORT void inithostbridge() { XPy_InitModule("hostbridge", gMethods); }
