@@ -1321,7 +1321,8 @@ def threads_of_c_code():
         while not over:
             if process.pthread_create(ctypes.byref(thread), None, entry, None) == 0:
                 process.pthread_join(thread, None)
-    starters = [threading.Thread(target=start_many) for i in range(4)]
+    # At the ninth thread free-threaded 3.13 has all others wait for a moment, and can crash where it sets their tracer.
+    starters = [threading.Thread(target=start_many) for i in range(3 if "t" in getattr(sys, "abiflags", "") else 4)]
     for starter in starters:
         starter.start()
     tracer.start_trace()
