@@ -55,7 +55,9 @@ class DebugServer(object):
 
     def stop(self, kind, frame, value=None):
         if frame.f_code.co_filename.startswith(IMPORTERS):      # they hold locks that the server and other threads want
-            return None if kind == "exception" else runwatch.step_into()
+            if kind != "exception":
+                runwatch.step_into()
+            return
         if kind != "exception" and runwatch.is_internal_frame(frame):
             return                          # goes on stepping through the server's own lines
         if kind == "exception" and issubclass(value[0], exits()) and runwatch.get_exception_mode() != ALWAYS:

@@ -96,7 +96,7 @@ class CWorkspace:
         """Writes what is pending and ends everything. Unsaved edits are dropped."""
         if manager.GetAnalysisMgr() is not self.fManager:
             return
-        if os.getpid() != self._fProcess:  # in a forked child, and both are still its parent's
+        if os.getpid() != self._fProcess:  # in a forked child, whose parent still has the helper and the database
             self.fManager.fHelperProcessProxy = None
             self.fManager.fFactVault.LeaveOpen()
             return self.fManager.destroy()
@@ -407,19 +407,18 @@ class CWorkspace:
 
 def _BeforeFork():
     """A child has only the thread that forks: what others do with the analysis and the database would never end there."""
-    _gFork.fHasLock = CWorkspace.fLock.acquire(timeout=kSecondsForFork)
+    CWorkspace.fLock.acquire(timeout=kSecondsForFork)
 
 
 def _AfterFork():
-    if _gFork.fHasLock:
+    if CWorkspace.fLock._is_owned():  # it came in time
         CWorkspace.fLock.release()
 
 
 def _AfterForkInChild():
-    _AfterFork() if _gFork.fHasLock else CWorkspace.fLock._at_fork_reinit()
+    _AfterFork() if CWorkspace.fLock._is_owned() else CWorkspace.fLock._at_fork_reinit()
 
 
-_gFork = threading.local()
 os.register_at_fork(before=_BeforeFork, after_in_parent=_AfterFork, after_in_child=_AfterForkInChild)
 
 

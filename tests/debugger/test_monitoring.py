@@ -29,9 +29,8 @@ def test_older_interpreters_say_that_they_cannot(module):
 
 def test_only_what_needs_the_interpreter_lock_turns_it_on():
     """The user of a free-threaded interpreter may keep it off."""
-    for name in interpreters():
+    for name in [name for name in interpreters() if "t" in name]:
         for module, needed in ("runwatch", True), ("eventsentry", True), ("hostbridge", False):
-            if "t" in name:
-                assert run(name, "-c", f"import sys, {module}; print(sys._is_gil_enabled())") == (f"{needed}\n", 0)
-                said, status = run(name, "-c", f"import {module}", PYTHON_GIL="0")
-                assert ("needs the interpreter lock" in said, status) == (needed, needed), said
+            assert run(name, "-c", f"import sys, {module}; print(sys._is_gil_enabled())") == (f"{needed}\n", 0)
+            said, status = run(name, "-c", f"import {module}", PYTHON_GIL="0")
+            assert ("needs the interpreter lock" in said, status) == (needed, needed), said

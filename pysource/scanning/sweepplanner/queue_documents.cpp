@@ -38,7 +38,7 @@ void _CScanQueue::_MoveScansBetweenQueues(const Location& loc, const std::option
   if (moved.empty()) return;
 
   QueuedScopes there = to->ScopesOf(loc, true);
-  if (from == to) return;
+  if (from == to) return;  // the file has come to its front, and nothing else changes
   if (there.HoldsWholeFile()) {
     for (py::Ref<CScope> scope : moved) _RemoveScanFromPerLocationMap(scope, scan_name, from->fPriority);
   } else {
