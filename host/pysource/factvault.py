@@ -99,10 +99,12 @@ class CFactVault(CDestroyable):
             self._fFile.Close()
         self._fMgr = self._fViews = self._fIds = self._fLocs = None
 
-    def LeaveOpen(self):
-        """To close it here, too, could harm the process that shares the connection."""
-        _gLeftOpen.append(self._fFile)
-        self._fFile = None
+    def LeaveUnfinished(self):
+        """In a forked child: a write that was under way is its parent's to end. Otherwise the connection is to be closed, as
+        SQLite would count its locks, which the parent alone has, for the next one to this file."""
+        if self._fFile and self._fFile.fConnection.in_transaction:
+            _gLeftOpen.append(self._fFile)
+            self._fFile = None
 
     def Execute(self, statement, *values):
         if self._fFile is None:

@@ -98,7 +98,7 @@ class CWorkspace:
             return
         if os.getpid() != self._fProcess:  # in a forked child, whose parent still has the helper and the database
             self.fManager.fHelperProcessProxy = None
-            self.fManager.fFactVault.LeaveOpen()
+            self.fManager.fFactVault.LeaveUnfinished()
             return self.fManager.destroy()
         try:
             if self._fHelper:

@@ -78,6 +78,22 @@ def test_a_forked_child_doesnt_wait_for_a_thread_that_it_lacks_and_leaves_the_pa
     assert (status, w._fHelper.fProcess.poll()) == (0, None)
 
 
+@pytest.mark.filterwarnings("ignore:This process")  # which has threads
+def test_the_end_of_a_parent_leaves_its_forked_child_the_database_that_both_have_open(open_workspace, database):
+    w = open_workspace({"main.py": "x = 1\n"})
+    if not (child := os.fork()):
+        signal.alarm(60)
+        w.destroy()
+        CWorkspace(w._fFolder, database).Scan()
+        os.kill(os.getpid(), signal.SIGSTOP)
+    assert os.WIFSTOPPED(os.waitpid(child, os.WUNTRACED)[1])
+    w.destroy()
+    log_is_there = os.path.exists(f"{database}-wal")  # into which the child writes
+    os.kill(child, signal.SIGKILL)
+    os.waitpid(child, 0)
+    assert log_is_there
+
+
 def test_a_bad_question_is_one_error_and_the_next_is_answered(open_workspace, tmp_path):
     os.mkfifo(tmp_path / "pipe.py")
     (tmp_path / "circle").symlink_to(tmp_path)
