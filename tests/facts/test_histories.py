@@ -559,6 +559,16 @@ def test_an_attribute_set_from_outside_goes_although_its_facts_were_trimmed(open
     assert "extra" not in w.Complete("lib.py", 3, 13)
 
 
+def test_what_calls_taught_goes_with_their_import_although_it_was_trimmed_before_they_are_scanned(open_workspace, tmp_path):
+    w = open_workspace({"app/lib.py": "def f(a):\n    a\n", "app/main.py": "import lib\nlib.f(1)\n"})
+    (tmp_path / "lib.py").write_text("")
+    w.Refresh()
+    w.Resolve("app/lib.py", 2, "a")  # an answer that is remembered
+    w.fManager.fInfoCache._fCrossFileData.Trim(0)
+    w.Settle()
+    assert w.Resolve("app/lib.py", 2, "a") == []
+
+
 def test_an_attribute_set_from_outside_is_offered_while_its_scope_is_being_edited(open_workspace):
     main = "import lib\nk = lib.K()\nk.extra = 1\n"
     w = open_workspace({"lib.py": "class K: pass\n", "main.py": main})

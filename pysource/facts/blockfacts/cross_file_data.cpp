@@ -1,6 +1,7 @@
 #include "pysource/facts/blockfacts/cross_file_data.hpp"
 
 #include "pysource/facts/blockfacts/info_cache_impl.hpp"
+#include "pysource/facts/blockfacts/per_file_entry.hpp"
 #include "pysource/facts/blockfacts/record_store.hpp"
 #include "pysource/text/uncollected.hpp"
 
@@ -278,8 +279,12 @@ FactsKeys _CCrossFileData::GetSeekers(const py::Ref<CScope>& scope) const {
 }
 
 // That a scope is missing from unsaved text is soon found out again, and would else be kept for every name ever typed.
-static bool IsIrreplaceable(const CBlockFacts& info) {
-  return info.IsTransient() && !(info.does_not_exist && info.DiskMtime() == kFileModifiedInMemoryMtime);
+// What was learned by imports that lead elsewhere now wouldn't be read back; its scan is to find it and take it back.
+static bool IsIrreplaceable(const CBlockFacts& info, CInfoCacheImpl& cache) {
+  if (info.IsTransient()) return !(info.does_not_exist && info.DiskMtime() == kFileModifiedInMemoryMtime);
+  return info.resolved_imports &&
+         !cache._GetPerFile(info.key.For("for_scope").for_scope.For("loc").loc, true)
+              ->_CheckDepends({}, py::SetOf<ResolvedImport>(py::ToPython(info.resolved_imports)));
 }
 
 // What a forgotten key rests on is only looked up by file, and its scopes would take far more room.
@@ -298,7 +303,7 @@ void _CCrossFileData::Trim(Py_ssize_t count) {
     auto [scope, facts] = Held().PopLastItem<CBlockFacts>();
     FactsKeys forgotten;
     for (auto [key, info] : facts) {
-      if (IsIrreplaceable(info.For("IsTransient"))) SetAside().SetValue(key.For("for_scope"), *info);
+      if (IsIrreplaceable(info.For("IsTransient"), Cache())) SetAside().SetValue(key.For("for_scope"), *info);
       else if (!NeedsScan(key)) forgotten.Add(key);
     }
     RemoveInfoKeySet(forgotten);
