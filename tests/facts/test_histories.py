@@ -569,6 +569,16 @@ def test_what_calls_taught_goes_with_their_import_although_it_was_trimmed_before
     assert w.Resolve("app/lib.py", 2, "a") == []
 
 
+def test_calls_follow_each_edit_of_an_open_stub(open_workspace):
+    stub, classes = "from shop import Box, Bag\ndef make() -> {}: ...\n", ("Box", "Bag")
+    w = open_workspace({"shop.py": "".join(f"class {name}:\n    def open(self, key):\n        key\n" for name in classes),
+                        "kit.py": "", "kit.pyi": stub.format("Box"), "main.py": "import kit\nmade = kit.make()\nmade.open(1)\n"})
+    for made in "Bag", "Box", "None", "Box":
+        w.Edit("kit.pyi", stub.format(made))
+        w.Settle()
+        assert [name for name, line in zip(classes, (3, 6)) if w.Resolve("shop.py", line, "key")] == [made] * (made in classes)
+
+
 def test_an_attribute_set_from_outside_is_offered_while_its_scope_is_being_edited(open_workspace):
     main = "import lib\nk = lib.K()\nk.extra = 1\n"
     w = open_workspace({"lib.py": "class K: pass\n", "main.py": main})

@@ -72,6 +72,9 @@ AddResult CInfoCacheImpl::AddBlockFacts(const Facts& block_facts, bool allow_wri
   bool was_hidden = Index().IsHidden(key);
   const bool is_unsaved_text = mtime == kFileModifiedInMemoryMtime && _IsPrimaryKey(key);
   const Facts before = is_unsaved_text ? Index().LookupExistingSourceInfo(key) : Facts();
+  // Who has read a module knows what its stubs say as its own facts.
+  if (py::SetOf<Location> primaries = is_unsaved_text ? PrimaryFilesOf(scope->loc) : py::SetOf<Location>())
+    for (Location primary : primaries) dep_keys.Add(ScansThatDependOn(scope->ReplaceLoc(primary), Index()));
   auto change = FactsChange(per_file->StoreBlockFacts(*block_facts));
   if (is_unsaved_text && change == kInfoChanged) {
     if (before && SayTheSame(*before, *block_facts)) dep_keys = {};

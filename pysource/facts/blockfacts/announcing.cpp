@@ -26,12 +26,15 @@ bool _ChangedDictHoldsScopes(py::Dict changed_dict) {
   return true;
 }
 
+py::SetOf<Location> CInfoCacheImpl::PrimaryFilesOf(const Location& secondary) const {
+  return py::DictOf<Location, py::SetOf<Location>>(_fReverseSecondaryFiles).Get(secondary);
+}
+
 // The facts of a scope include those of its namesakes in the secondary files.
 void CInfoCacheImpl::_AddPrimaryFileToChangedDict(const ChangedDict& changed) const {
-  py::DictOf<Location, py::SetOf<Location>> primary_files(_fReverseSecondaryFiles);
   std::vector<py::Ref<CScope>> affected;
   for (auto [loc, scopes] : changed)
-    if (py::SetOf<Location> primaries = primary_files.Get(loc))
+    if (py::SetOf<Location> primaries = PrimaryFilesOf(loc))
       for (Location primary : primaries)
         for (py::Ref<CScope> scope : scopes) affected.push_back(scope.For("ReplaceLoc").ReplaceLoc(primary));
   for (const py::Ref<CScope>& scope : affected) _AddToChangedDict(changed, scope);

@@ -112,6 +112,7 @@ class CInfoCacheImpl final : public CInfoCache {
   void _EmitScopesModified(ChangedDict info_changed_dict, ChangedDict incomplete_changed_dict = {});
   void AnnounceForScopesOf(const FactsKeys& keys);  // none: emits nothing
   void _AddPrimaryFileToChangedDict(const ChangedDict& changed) const;
+  py::SetOf<Location> PrimaryFilesOf(const Location& secondary) const;  // empty: nobody has asked for any
   void BeginDeferScopesModified() override;
   void FlushScopesModified() override;
 

@@ -81,8 +81,11 @@ bool CSingleScopeSecondaryScanner::RestsOnTransient(const ScopeSet& scopes_seen,
 }
 
 bool CSingleScopeSecondaryScanner::IsOnDisk(const Location& loc) {
-  return Remembered(slice_.is_on_disk, loc,
-                    [&] { return Cache().GetDiskModTimeUsed(loc) > kFileWaitingForInspectMtime; });
+  auto is_saved = [&](const Location& file) { return Cache().GetDiskModTimeUsed(file) > kFileWaitingForInspectMtime; };
+  return Remembered(slice_.is_on_disk, loc, [&] {
+    return is_saved(loc) &&
+           std::ranges::all_of(py::As<std::vector<Location>>(Places().GetSecondaryLocations(loc)), is_saved);
+  });
 }
 
 void CSingleScopeSecondaryScanner::_AddDerivedInfoForName(CBlockFacts& derived, bool inst, const String& name,
