@@ -50,9 +50,10 @@ bool WatchThreadEnd(State& s, PyObject* self) {
   return py.PyDict_SetItem(dict, s._gThreadStateDictKey, capsule) == 0;
 }
 
-bool RegisterThread(State& s, PyObject* self) {
+Owned RegisterThread(State& s, PyObject* self, bool) {
   Owned threads = ClassAttribute(s, kPerThread, "_fPerThreadDict"), id = Read(self, Body<CPerThread>(self).fThreadId);
-  return WatchThreadEnd(s, self) && threads && id && py.PyObject_SetItem(threads, id, self) == 0;
+  bool done = WatchThreadEnd(s, self) && threads && id && py.PyObject_SetItem(threads, id, self) == 0;
+  return Owned::Share(done ? self : nullptr);
 }
 
 Owned PerThreadOfThreadStateDict(State& s) {
@@ -76,3 +77,5 @@ bool ForgetThreads(State& s) {
   if (dict && py.PyDict_DelItem(dict, s._gThreadStateDictKey) != 0) py.PyErr_Clear();
   return true;
 }
+
+bool ForgetBusyThreads(State&) { return true; }

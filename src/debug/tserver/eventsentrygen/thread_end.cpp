@@ -52,6 +52,12 @@ bool SetCapsuleInThreadStateDict(State& s, PyObject* self) {
   return py.PyObject_SetItem(dict, s._gThreadStateDictKey, marker) == 0;
 }
 
+// `weakref` is Python code. If its events were reported, their callback would ask for this thread and mark it as well; and
+// the end of the marker that is replaced would count as the thread's.
+bool MarkThread(State& s, PyObject* support) {
+  return CallUnobserved(s, Get(TypeOf(support), "SetCapsuleInThreadStateDict"), support);
+}
+
 bool InvalidateCapsule(PyObject* self) {
   auto& o = Body<CCleanupSupport>(self);
   Owned finalizer = Read(self, o._fFinalizer);
@@ -187,11 +193,8 @@ constexpr Class kMarker{.type_name = MODULE_NAME ".CPerThread__CCapsule",
 constexpr Class kCache{CLASS_NAMES("_CPerThreadTssCache"), 0, {}, kCacheFunctions};
 
 bool AddTables(State& s) {
-  if (!Set(s.class_types[kPerThread], "_fCleanupSupportByThreadId", Owned(py.PyDict_New()))) return false;
-  for (const char* name : {"_fCleanedUpThreadIds", "_fDestructorActiveThreadIds"}) {
-    if (!Set(s.class_types[kPerThread], name, Owned(py.PySet_New(nullptr)))) return false;
-  }
-  return true;
+  return Set(s.class_types[kPerThread], "_fCleanupSupportByThreadId", Owned(py.PyDict_New())) &&
+         Set(s.class_types[kPerThread], "_fCleanedUpThreadIds", Owned(py.PySet_New(nullptr)));
 }
 
 }  // namespace
@@ -203,7 +206,7 @@ bool CreateThreadEndClasses(State& s) {
          AddToModule(s, "_CPerThreadTssCache", s.class_types[kPerThreadTssCache]) &&
          Set(per_thread, "_CCapsule", s.class_types[kCapsule]) &&
          Set(per_thread, "_CCleanupSupport", s.class_types[kCleanupSupport]) &&
-         Set(per_thread, "_fRegistryLock", CallMethod(s._gThreadingModule, "Lock")) && AddTables(s) &&
+         AddTables(s) && ForgetBusyThreads(s) &&
          Set(s.class_types[kCapsule], "__slots__", Owned(py.Py_BuildValue("(s)", "__weakref__")));
 }
 
@@ -212,21 +215,24 @@ bool WatchThreadEnd(State& s, PyObject* self) {
       CallMethod(Table(s, "_fCleanupSupportByThreadId"), "get", Read(self, Body<CPerThread>(self).fThreadId));
   if (!support || IsNone(support)) return support;
   Owned finalizer = Get(support, "_fFinalizer");
-  return finalizer && (!IsNone(finalizer) || CallMethod(support, "SetCapsuleInThreadStateDict"));
+  return finalizer && (!IsNone(finalizer) || MarkThread(s, support));
 }
 
-bool RegisterThread(State& s, PyObject* self) {
+Owned RegisterThread(State& s, PyObject* self, bool replace) {
   Owned support = Call(s.class_types[kCleanupSupport], self), id = Read(self, Body<CPerThread>(self).fThreadId);
   if (!support || !id) return Missing();
   {
     RegistryLock lock(s);
     Owned supports = Table(s, "_fCleanupSupportByThreadId"), threads = Table(s, "_fPerThreadDict");
-    if (!lock || !supports || !threads || py.PyObject_SetItem(supports, id, support) != 0 ||
+    Owned known = lock && !replace ? CallMethod(threads, "get", id) : Owned();
+    if (known && !IsNone(known)) return known;
+    if (!lock || !supports || !threads || py.PyErr_Occurred() || py.PyObject_SetItem(supports, id, support) != 0 ||
         py.PyObject_SetItem(threads, id, self) != 0)
-      return false;
+      return {};
   }
   int own = AreEqual(id, CurrentIdent());
-  return own == 0 || (own > 0 && CallMethod(support, "SetCapsuleInThreadStateDict"));
+  bool done = own == 0 || (own > 0 && MarkThread(s, support));
+  return Owned::Share(done ? self : nullptr);
 }
 
 Owned PerThreadOfThreadStateDict(State&) { return {}; }
@@ -276,4 +282,10 @@ bool ForgetThreads(State& s) {
     if (!CallMethod(Table(s, name), "clear")) return false;
   }
   return true;
+}
+
+// The lock may be held by a thread that is gone, and a new thread may get the id of one that was ending.
+bool ForgetBusyThreads(State& s) {
+  return Set(s.class_types[kPerThread], "_fRegistryLock", CallMethod(s._gThreadingModule, "Lock")) &&
+         Set(s.class_types[kPerThread], "_fDestructorActiveThreadIds", Owned(py.PySet_New(nullptr)));
 }

@@ -9,10 +9,23 @@ bool CheckIsCode(PyObject* o) {
   return Raise(py.PyExc_TypeError, "code_object must be a PyCodeObject");
 }
 
-// Storing an object anew would have the interpreter release it first.
-bool IsInSlot(State& s, PyObject* code, PyObject* self) {
-  void* found = nullptr;
-  return py._PyCode_GetExtra(code, s._gCodeExtraIndex, &found) == 0 && found == self;
+// Gives what the code's slot holds in the end: several threads may see new code at once, and then the first one's object
+// stays. A lock is needed where there is no global one, as the interpreter would release what it replaces more than once.
+Owned StoreInSlot(State& s, PyObject* code, PyObject* self, bool replace) {
+  Owned found;  // released when the lock is
+  ObjectLock lock(s.module);
+  void* slot = nullptr;
+  if (py._PyCode_GetExtra(code, s._gCodeExtraIndex, &slot) == 0) found = Owned::Share(static_cast<PyObject*>(slot));
+  // Storing an object anew would have the interpreter release it first.
+  if (found == self || (found && !replace)) return found;
+  if (py._PyCode_SetExtra(code, s._gCodeExtraIndex, NewRef(self)) != 0) {
+    DecRef(self);
+    if (py.PyErr_Occurred()) return {};
+  }
+  py.PyErr_Clear();
+  // An event of another thread may be reading what the debug server replaces by hand: without a global lock that stays.
+  if (py.pyobject_offsets.mutex >= 0) found.release();
+  return Owned::Share(self);
 }
 
 // The interpreter takes code objects for equal that differ only in their file. So may have another's state registered
@@ -50,34 +63,32 @@ bool DiscardFromPerFile(State& s, PyObject* self) {
   return file && (IsNone(file) || CallMethod(Get(file, "fKnownPerCodeObjects"), "discard", self));
 }
 
-bool Register(State& s, PyObject* code, PyObject* self) {
+// Gives the object that is registered then.
+Owned Register(State& s, PyObject* code, PyObject* self, bool replace) {
   Operation operation(s, "Exception in CPerCodeObject_RegisterPerCodeObject_direct()\n");
-  if (s._gCodeExtraIndex != -1 && !IsInSlot(s, code, self)) {
-    if (py._PyCode_SetExtra(code, s._gCodeExtraIndex, NewRef(self)) != 0) {
-      DecRef(self);
-      if (py.PyErr_Occurred()) return false;
-    }
-    py.PyErr_Clear();
-  }
+  Owned stored = s._gCodeExtraIndex == -1 ? Owned::Share(self) : StoreInSlot(s, code, self, replace);
+  if (stored != self) return stored && DiscardFromPerFile(s, self) ? std::move(stored) : Owned();
   Owned registry = ClassAttribute(s, kPerCodeObject, "_fPerCodeObjectDict");
   Owned key = Read(self, Body<CPerCodeObject>(self).fCodeObjectWeakRef);
   if (!registry || !key) return Missing();
   // An equal key of another code object would stay, and die with that.
   if (py.PyObject_DelItem(registry, key) != 0) py.PyErr_Clear();
-  if (py.PyObject_SetItem(registry, key, self) != 0) return false;
-  return CallUnobserved(s, ClassAttribute(s, kPerCodeObject, "_fNewPerCodeObjectCreatedCallback"), self);
+  if (py.PyObject_SetItem(registry, key, self) != 0) return {};
+  bool done = CallUnobserved(s, ClassAttribute(s, kPerCodeObject, "_fNewPerCodeObjectCreatedCallback"), self);
+  return done ? std::move(stored) : Owned();
 }
 
 // Also for an object that reset() has put out of use: the server hears of it as of a new one.
-bool Setup(State& s, PyObject* self, PyObject* code, PyObject* frame) {
+Owned Setup(State& s, PyObject* self, PyObject* code, PyObject* frame, bool replace) {
   auto& o = Body<CPerCodeObject>(self);
+  Py_ssize_t resets = s.resets;  // a reset() from here on puts the object out of use again
   Owned to_report = PathnameToUse(s, code, frame, false);
   Owned canonical = to_report ? PathnameToUse(s, code, frame, true) : Owned();
   int internal = canonical ? IsInternalPathname(s, canonical) : -1;
-  if (internal < 0) return false;
+  if (internal < 0) return {};
   Owned callback = Get(self, "_cb_code_object_dealloc");
   Owned reference(callback ? py.PyWeakref_NewRef(code, callback) : nullptr);
-  if (!reference) return false;
+  if (!reference) return {};
   Write(self, o.fCodeObjectWeakRef, reference);
   Write(self, o.fPathnameToReport, to_report);
   Write(self, o.fCanonicalPathname, canonical);
@@ -86,12 +97,12 @@ bool Setup(State& s, PyObject* self, PyObject* code, PyObject* frame) {
   o.fUpdatePathnameNeeded = IsNone(frame);
   o.fIsInternalKnown = !IsNone(frame);
   o.fIsInternal = internal;
-  o.resets = s.resets;
-  return AddToPerFile(s, self) && Register(s, code, self);
+  o.resets = resets;
+  return AddToPerFile(s, self) ? Register(s, code, self, replace) : Owned();
 }
 
 PyObject* Init(State& s, const Value* a) {
-  return CheckIsCode(a[1].o) && Setup(s, a[0].o, a[1].o, a[2].o) ? ResultOfInit() : nullptr;
+  return CheckIsCode(a[1].o) && Setup(s, a[0].o, a[1].o, a[2].o, true) ? ResultOfInit() : nullptr;
 }
 
 bool UpdatePathnameFromFrame(State& s, PyObject* self, PyObject* frame) {
@@ -182,7 +193,7 @@ constexpr Function kFunctions[] = {
      kClassMethod,
      {{"cls", kAny}, {"code_object", kAny}}},
     {"CPerCodeObject__RegisterPerCodeObject",
-     [](State& s, const Value* a) { return Register(s, a[1].o, a[2].o) ? NewNone() : nullptr; },
+     [](State& s, const Value* a) { return Register(s, a[1].o, a[2].o, true) ? NewNone() : nullptr; },
      kClassMethod,
      {{"cls", kAny}, {"code_object", kAny}, {"per_code_object", kInstanceOf + kPerCodeObject}}},
     {"CPerCodeObject__GetPathnameToUse",
@@ -241,11 +252,12 @@ Owned GetPerCodeObject(State& s, PyObject* code, PyObject* create, PyObject* fra
   if (IsNone(known)) {
     int wanted = IsTrue(create);
     if (wanted <= 0) return wanted ? Owned() : std::move(known);
-    return Call(s.class_types[kPerCodeObject], code, frame);
+    Operation init(s, "Exception in CPerCodeObject.__init__\n");
+    Owned made(py.PyType_GenericAlloc(s.class_types[kPerCodeObject], 0));
+    return made ? Setup(s, made, code, frame, false) : std::move(made);
   }
   auto& o = Body<CPerCodeObject>(known);
-  bool done = o.resets != s.resets
-                  ? Setup(s, known, code, frame)
-                  : IsNone(frame) || !o.fUpdatePathnameNeeded || UpdatePathnameFromFrame(s, known, frame);
+  if (o.resets != s.resets) return Setup(s, known, code, frame, true);
+  bool done = IsNone(frame) || !o.fUpdatePathnameNeeded || UpdatePathnameFromFrame(s, known, frame);
   return done ? std::move(known) : Owned();
 }

@@ -12,17 +12,16 @@ bool UpdateByChecksum(State& s, PyObject* self, PyObject* checksum, bool remove)
   if (!key) return Missing();
   if (IsNone(key)) return true;
   Owned by_checksum = Registry(s, "_fByChecksum");
+  if (!remove) {
+    Owned files = CallMethod(by_checksum, "setdefault", key, Owned(py.PySet_New(nullptr)));
+    return CallMethod(files, "add", self);
+  }
   Owned files = CallMethod(by_checksum, "get", key);
-  if (!files && remove && Pending(py.PyExc_TypeError)) {  // what cannot be a key was never entered
+  if (!files && Pending(py.PyExc_TypeError)) {  // what cannot be a key was never entered
     py.PyErr_Clear();
     return true;
   }
-  if (!files) return false;
-  if (!remove) {
-    if (IsNone(files)) files = Owned(py.PySet_New(nullptr));
-    return files && py.PyObject_SetItem(by_checksum, key, files) == 0 && CallMethod(files, "add", self);
-  }
-  if (IsNone(files)) return true;
+  if (!files || IsNone(files)) return files;
   if (!CallMethod(files, "discard", self)) return false;
   return py.PySet_Size(files) != 0 || CallMethod(by_checksum, "pop", key, py.Py_None);
 }
@@ -127,7 +126,10 @@ Owned GetPerFile(State& s, PyObject* pathname, PyObject* create) {
   int wanted = IsTrue(create);
   if (wanted <= 0) return wanted ? Owned() : std::move(known);
   Owned made = Call(s.class_types[kPerFile], pathname);
-  if (!made || py.PyObject_SetItem(files, pathname, made) != 0) return {};
+  if (!made) return made;
+  known = CallMethod(files, "setdefault", pathname, made);
+  if (known != made)  // another thread was faster
+    return known && UpdateByChecksum(s, made, py.Py_None, true) ? std::move(known) : Owned();
   Owned callback = Registry(s, "_fNewPerFileCreatedCallback");
   if (!callback || (!IsNone(callback) && !Call(callback, made))) return {};
   return made;

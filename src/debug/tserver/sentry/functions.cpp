@@ -42,17 +42,19 @@ PyObject* NonInternalFrame(State& s, const Value* a) {
   return GetNonInternalFrame(s, count).release();
 }
 
-PyObject* UpdateThisProcessPid(State& s, const Value*) {
+bool EnterProcess(State& s) {
+  if (s._gThisProcessPid != py.cached_pid && !ForgetBusyThreads(s)) return false;
   s._gThisProcessPid = py.cached_pid;
-  return NewNone();
+  return true;
 }
 
 // State objects of the program's code and threads stay where they are; by their count the next event knows them as old.
+// It goes up last, as other threads may enter something in tables that are yet to be emptied.
 PyObject* Reset(State& s, const Value*) {
+  bool done = EnterProcess(s) && ResetLog(s) && ResetPathnames(s) && ResetClass(s, kPerFile) && ResetClass(s, kPerCodeObject) &&
+              ForgetThreads(s) && ResetClass(s, kPerThread);
   ++s.resets;
-  s._gThisProcessPid = py.cached_pid;
-  return NoneIf(ResetLog(s) && ResetPathnames(s) && ResetClass(s, kPerFile) && ResetClass(s, kPerCodeObject) &&
-                ForgetThreads(s) && ResetClass(s, kPerThread));
+  return NoneIf(done);
 }
 
 constexpr Function kFunctions[] = {
@@ -133,7 +135,9 @@ constexpr Function kFunctions[] = {
      "Exception in GetNonInternalFrame\n",
      kAllFailures},
     {"GetPathnameKind", KindOfPathname, kPlain, {{"pathname", kStr}}, "Exception in GetPathnameKind\n", kAllFailures},
-    {"UpdateThisProcessPid", UpdateThisProcessPid, kPlain, {}, "Exception in UpdateThisProcessPid\n", kAllFailures},
+    {"UpdateThisProcessPid",
+     [](State& s, const Value*) { return NoneIf(EnterProcess(s)); },
+     kPlain, {}, "Exception in UpdateThisProcessPid\n", kAllFailures},
     {"AddToThreadStateTracing",
      [](State& s, const Value* a) { return NoneIf(AddToThreadStateTracing(s, a[0].o)); },
      kPlain,

@@ -84,6 +84,7 @@ bool SuspendIfNeeded(State& s, PyObject* per_thread) {
   // Under a global lock nobody can take the set away while its size is read.
   if (py.pyobject_offsets.mutex < 0 && code.fEnabledBpLinenos && py.PySet_Size(code.fEnabledBpLinenos) == 0) return 0;
   Owned lines = Read(per_code, code.fEnabledBpLinenos);
+  if (IsNone(lines)) return 1;  // another thread has just taken the set away: every line counts
   return lines ? py.PySet_Contains(lines, line) : Missing();
 }
 
@@ -244,7 +245,7 @@ PyObject* FailedEvent(State& s) {
   LOG_EVENT("Initial callback -- invoking second callback\n", nullptr);
   kept_errno.Save();
   Owned second = Read(callback, self._fSecondCallback);
-  if (!second) return Missing(), FailedEvent(s);
+  if (!second) return self.dropped ? NewNone() : (Missing(), FailedEvent(s));
   PyObject* result = py.PyObject_Vectorcall(second, args, count, kKeywordsArePassedOn ? names : nullptr);
   return result ? result : FailedEvent(s);
 }
@@ -356,9 +357,11 @@ constexpr Function kFunctions[] = {
 
 constexpr Class kClass{CLASS_NAMES("CInitialCallback"), sizeof(CInitialCallback), kFields, kFunctions};
 
+void Drop(PyObject* self) { Body<CInitialCallback>(self).dropped = 1; }
+
 }  // namespace
 
 bool CreateInitialCallbackClass(State& s) {
-  return CreateClass<kInitialCallback, kClass>(s) &&
+  return CreateClass<kInitialCallback, kClass, Drop>(s) &&
          (!kInternalsAreShown || Set(s.class_types[kInitialCallback], "_kOffsetForGetFrameInGetPerCodeObject", Int(0)));
 }

@@ -41,6 +41,7 @@ struct CInitialCallback {
   PyObject *_mod, *_fSecondCallback;
   Py_ssize_t _fEventId, _fCanReturnDisable;
   Py_ssize_t fAnySuspendThread, fSteppingEventsNeededEveryThread;
+  Py_ssize_t dropped;  // by the server, though an event may still use it
 };
 
 struct CPerCodeObject {
@@ -93,20 +94,23 @@ void NoteEndOfThreadState(State& s, PyObject* per_thread);
 
 // --- thread_slot.cpp: each thread's slot remembers its state object, so that an event finds it at once
 struct ThreadRecord {
-  PyObject* per_thread;   // borrowed; null: out of use
+  PyObject* per_thread;   // null: out of use
   PyThreadState* tstate;  // one system thread may have several, one after the other
 };
 Owned SlotGet(State& s);  // null, without an exception, when there is none
 void SlotStore(State& s, PyObject* per_thread);
 void SlotClear(State& s);
-void SlotDetach(State& s, CPerThread& thread);  // also from another thread
+void SlotForget(CPerThread& thread);            // what is in a slot is out of use; also from another thread
+void SlotDetach(State& s, CPerThread& thread);  // the same, and frees the slot's record if nobody else will
 // Python code may still run in a thread whose thread state is being torn down, and must not give it a new state object.
 void SlotMarkEnding(State& s);
 bool IsEnding(State& s);
 
 // --- thread_end.cpp, of each module
 bool CreateThreadEndClasses(State& s);
-bool RegisterThread(State& s, PyObject* per_thread);  // in the registry, and for its end if it is the calling thread's
+// In the registry, and for its end if it is the calling thread's. Gives the object that is registered then: unless it is to
+// replace it, one that another thread has registered first.
+Owned RegisterThread(State& s, PyObject* per_thread, bool replace);
 bool WatchThreadEnd(State& s, PyObject* per_thread);  // of the calling thread's object, unless that is done
 #if EVENTSENTRYGEN
 PyObject* DiscardPerThread(State& s, const Value* arguments);
@@ -116,6 +120,7 @@ Owned PerThreadOfThreadStateDict(State& s);           // null, without an except
 bool MayCreateThread(State& s, PyObject* thread_id);  // false also with an exception
 void FinishThread(State& s, PyObject* per_thread);    // its state object is of no more use
 bool ForgetThreads(State& s);                         // for reset()
+bool ForgetBusyThreads(State& s);                     // in a forked child, which doesn't have them
 
 // --- pathnames.cpp, of each module
 enum PathnameKind {

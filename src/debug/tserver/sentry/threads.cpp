@@ -10,24 +10,36 @@ Owned CreateThreadingLock(State& s) {
   return CallMethod(Read(s.module, s._gThreadingModule), "Lock");
 }
 
-bool RegisterNewPerThread(State& s, PyObject* self) {
+Owned RegisterNewPerThread(State& s, PyObject* self, bool replace) {
   Operation operation(s, "Exception in CPerThread_RegisterPerThread_direct()\n");
-  return RegisterThread(s, self) &&
-         CallUnobserved(s, ClassAttribute(s, kPerThread, "_fNewPerThreadCreatedCallback"), self);
+  Owned registered = RegisterThread(s, self, replace);
+  bool done = registered && (registered != self ||
+                             CallUnobserved(s, ClassAttribute(s, kPerThread, "_fNewPerThreadCreatedCallback"), self));
+  return done ? std::move(registered) : Owned();
 }
 
-PyObject* Init(State& s, const Value* a) {
-  PyObject* self = a[0].o;
+// Gives the object that is registered then.
+Owned Setup(State& s, PyObject* self, int64_t thread_id, bool replace) {
   auto& o = Body<CPerThread>(self);
-  Owned id = Int(a[1].n), lock = CreateThreadingLock(s), code_objects(py.PySet_New(nullptr));
-  if (!id || !lock || !code_objects) return nullptr;
+  Owned id = Int(thread_id), lock = CreateThreadingLock(s), code_objects(py.PySet_New(nullptr));
+  if (!id || !lock || !code_objects) return {};
   if (kModuleIsShown) Write(self, o.mod, s.module);
   SetThreadDefaults(self);
   Write(self, o.fThreadId, id);
   Write(self, o.fSuspendLock, lock);
   Write(self, o.fSteppingCodeObjects, code_objects);
   o.resets = s.resets;
-  return RegisterNewPerThread(s, self) ? ResultOfInit() : nullptr;
+  return RegisterNewPerThread(s, self, replace);
+}
+
+PyObject* Init(State& s, const Value* a) { return Setup(s, a[0].o, a[1].n, true) ? ResultOfInit() : nullptr; }
+
+Owned Make(State& s, PyObject* thread_id) {
+  Operation operation(s, "Exception in CPerThread.__init__\n");
+  int64_t id = py.PyLong_AsLongLong(thread_id);
+  if (id == -1 && py.PyErr_Occurred()) return {};
+  Owned made(py.PyType_GenericAlloc(s.class_types[kPerThread], 0));
+  return made ? Setup(s, made, id, false) : std::move(made);
 }
 
 // The last one may be for a thread whose object the server has made, and which hasn't used it yet.
@@ -36,7 +48,7 @@ Owned FindOrMake(State& s, PyObject* thread_id, PyObject* create) {
   Owned known = CallMethod(Registry(s), "get", thread_id);
   if (!known || !IsNone(known)) return known;
   int wanted = IsTrue(create);
-  if (wanted > 0 && MayCreateThread(s, thread_id)) return Call(s.class_types[kPerThread], thread_id);
+  if (wanted > 0 && MayCreateThread(s, thread_id)) return Make(s, thread_id);
   return py.PyErr_Occurred() ? Owned() : std::move(known);
 }
 
@@ -64,8 +76,7 @@ int WriteRecordAddress(PyObject* self, PyObject* value, void*) {
   if (!value || (!address && py.PyErr_Occurred())) return Missing();
   if (address == o._fPyTssDataPtr) return 0;
   if (address) return Raise(py.PyExc_ValueError, "not the address of this thread's record");
-  *o._fPyTssDataPtr = {};
-  o._fPyTssDataPtr = nullptr;
+  SlotForget(o);
   return 0;
 }
 
@@ -149,7 +160,7 @@ constexpr Function kFunctions[] = {
      kAllFailures},
 #if EVENTSENTRYGEN
     {"CPerThread__RegisterNewPerThread",
-     [](State& s, const Value* a) { return RegisterNewPerThread(s, a[1].o) ? NewNone() : nullptr; },
+     [](State& s, const Value* a) { return RegisterNewPerThread(s, a[1].o, true) ? NewNone() : nullptr; },
      kClassMethod,
      {{"cls", kAny}, {"per_thread", kInstanceOf + kPerThread}}},
     {"CPerThread__DiscardPerThread", DiscardPerThread, kClassMethod, {{"cls", kAny}, {"thread_id", kWord}}},
@@ -166,11 +177,7 @@ constexpr const char* kCallbacks[] = {"_fDebugPolicyCallback", "_fNewPerThreadCr
 constexpr Class kClass{CLASS_NAMES("CPerThread"), sizeof(CPerThread), kFields, kFunctions, kRegistries, kCallbacks};
 
 // The thread's slot must not give out an object that is gone.
-void Release(PyObject* self) {
-  auto& o = Body<CPerThread>(self);
-  if (o._fPyTssDataPtr) *o._fPyTssDataPtr = {};
-  o._fPyTssDataPtr = nullptr;
-}
+void Release(PyObject* self) { SlotForget(Body<CPerThread>(self)); }
 
 }  // namespace
 
@@ -202,11 +209,13 @@ Owned GetPerThread(State& s, PyObject* thread_id, PyObject* create) {
     if (Owned known = SlotGet(s)) return known;
   }
   if (own && IsEnding(s)) return Owned(NewNone());
+  Py_ssize_t resets = s.resets;
   Owned found = own ? PerThreadOfThreadStateDict(s) : Owned();
   if (!found && !py.PyErr_Occurred()) found = FindOrMake(s, unnamed ? ident : thread_id, create);
   if (!found || IsNone(found) || !own) return found;
   if (!IsInstance(found, s.class_types[kPerThread])) return RaiseExpected("CPerThread", found);
   if (!WatchThreadEnd(s, found)) return {};
+  Body<CPerThread>(found).resets = resets;  // it may have been made before a reset() was over
   SlotStore(s, found);
   return found;
 }
