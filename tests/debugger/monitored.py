@@ -1,6 +1,7 @@
 """Drives one of the monitoring modules as a debug server does, in the interpreter that runs this: MODULE FOLDER.
 
 Every check has a module object of its own. FOLDER is where the debugged program lies."""
+import _thread
 import contextlib
 import gc
 import importlib
@@ -56,6 +57,13 @@ def program(name, text):
 
 def code(name="user.py", text="pass"):
     return compile(text, os.path.join(FOLDER, name), "exec")
+
+
+def drop_code(codes):
+    """Free-threaded interpreters let go of code only when they collect."""
+    del codes[0]
+    if "t" in sys.abiflags:
+        gc.collect()
 
 
 @contextlib.contextmanager
@@ -203,6 +211,26 @@ def what_the_server_puts_into_registries_is_not_taken_for_state():
         m.CPerCodeObject._fPerCodeObjectDict[weakref.ref(user)] = 5
         fails(TypeError, "expected CPerCodeObject | None, got <class 'int'>", m.CPerCodeObject.GetPerCodeObject, user)
         fails(TypeError, "expected _Zolt_Module instance", getattr, type(m)("another"), "kLogCore")
+
+
+@check
+def nothing_is_kept_alive():
+    """Module object, code, files and threads go when nobody holds them.
+
+    Once there has been a thread, free-threaded 3.13 keeps code and modules for good."""
+    m = load()
+    m.CPerThread.GetPerThread()
+    codes = [code()]
+    state = m.CPerCodeObject.GetPerCodeObject(codes[0])
+    drop_code(codes)
+    count = len(gc.get_referrers(state))
+    same(count <= 1, True)
+    if GEN:
+        gone = weakref.ref(m)
+        m.reset()
+        del m, state, sys.modules["tserver." + MODULE], package.eventsentrygen
+        gc.collect()
+        same(gone(), None)
 
 
 # --- files
@@ -380,10 +408,10 @@ def state_goes_with_its_code():
     states = [m.CPerCodeObject.GetPerCodeObject(one) for one in codes]
     files = [m.CPerFile.GetPerFile(state.fCanonicalPathname) for state in states]
     same((codes[0] == codes[1], states[0] is states[1], len(m.CPerCodeObject._fPerCodeObjectDict)), (True, False, 1))
-    del codes[0]
+    drop_code(codes)
     same([len(file.fKnownPerCodeObjects) for file in files], [0, 1])
     same(list(m.CPerCodeObject._fPerCodeObjectDict.values()), [states[1]])
-    del codes[0]
+    drop_code(codes)
     same((files[1].fKnownPerCodeObjects, m.CPerCodeObject._fPerCodeObjectDict), (set(), {}))
 
 
@@ -448,6 +476,17 @@ def a_thread_uses_what_the_server_made_for_it():
     same((m.CPerThread.GetAllPerThreads(), m.CPerThread.GetPerThread(thread.ident, False)), ([], None))
     if not GEN:
         fails(AttributeError, "", getattr, made, "fThreadId")
+
+
+@check
+def a_thread_is_known_while_its_events_are_on():
+    m = load()
+    with watching({"PY_START": m.CInitialCallback(EVENTS["PY_START"], lambda *arguments: None, True).Callback}):
+        found = []
+        for before in (lambda: None), m.reset:
+            before()
+            found.append((m.CPerThread.GetPerThread(), m.CPerThread.GetAllPerThreads()))
+    same([[thread] for thread, _ in found], [known for _, known in found])
 
 
 @check
@@ -532,6 +571,22 @@ def a_failing_server_disturbs_nobody():
 
 
 @check
+def the_server_may_go_during_an_event():
+    """The interpreter doesn't hold a callback while it calls it."""
+    m = load()
+    waiting, gone, ended = (threading.Semaphore(0) for _ in range(3))
+    m.CPerThread.GetPerThread()
+    m.CPerThread.SetNewPerThreadCreatedCallback(lambda thread: waiting.release() or gone.acquire())
+    user = program("left.py", "def work(ended):\n    ended.release()\n")
+    with watching({"PY_START": m.CInitialCallback(EVENTS["PY_START"], lambda *arguments: None, False).Callback}):
+        _thread.start_new_thread(user.work, (ended,))
+        waiting.acquire()
+    others = [m.CInitialCallback(0, None, False) for _ in range(9)]  # where it was
+    gone.release()
+    same((ended.acquire(timeout=20), len(others)), (True, 9))
+
+
+@check
 def what_signals_raise_reaches_the_program():
     """Ctrl-C, and a handler of the program's own, while the debug server works or has the thread parked."""
     if "EMULATED_PYTHON" in os.environ:  # an emulator can take no signals once there have been threads
@@ -552,24 +607,6 @@ def what_signals_raise_reaches_the_program():
         except wanted:
             continue
         raise AssertionError("swallowed")
-
-
-@check
-def nothing_is_kept_alive():
-    """Module object, code, files and threads go when nobody holds them."""
-    m = load()
-    m.CPerThread.GetPerThread()
-    one = code()
-    state = m.CPerCodeObject.GetPerCodeObject(one)
-    del one
-    count = len(gc.get_referrers(state))
-    same(count <= 1, True)
-    if GEN:
-        gone = weakref.ref(m)
-        m.reset()
-        del m, state, sys.modules["tserver." + MODULE], package.eventsentrygen
-        gc.collect()
-        same(gone(), None)
 
 
 run_checks()

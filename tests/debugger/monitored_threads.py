@@ -1,6 +1,7 @@
 """A program with many threads under a debug server that suspends, resumes and resets: MODULE FOLDER.
 
 It ends while it is being watched, with threads running, and must say nothing."""
+import _thread
 import importlib
 import os
 import sys
@@ -29,12 +30,18 @@ def work():
     for i in range(3):
         add(i, i)
 
-def spin():
+def begin(go, ended):
+    fresh()
+    go.wait()
+    fresh()
+    ended.release()
+
+def spin(pause=0.001):
     local = threading.local()
     local.late = Late()
     while running:
         work()
-        time.sleep(0.001)
+        time.sleep(pause)
         turns[threading.get_ident()] = turns.get(threading.get_ident(), 0) + 1
 """
 
@@ -44,6 +51,7 @@ class Server:
         self.callbacks = {event: m.CInitialCallback(event, self.second, True) for event in (
             m.kPyLineEventId, m.kPyStartEventId, m.kPyReturnEventId, m.kPyYieldEventId, m.kPyResumeEventId)}
         self.heard = 0
+        self.fresh = set()
         self.start()
         monitoring.use_tool_id(0, "server")
         for event, initial in self.callbacks.items():
@@ -60,6 +68,8 @@ class Server:
 
     def second(self, code, *rest):
         self.heard += 1
+        if code.co_name == "fresh":
+            self.fresh.add((threading.get_ident(), rest[-1]))
 
     def suspend(self, idents):
         threads = [m.CPerThread.GetPerThread(ident) for ident in idents]
@@ -119,6 +129,12 @@ for round in range(3):
     wait(lambda: all(program.turns[ident] > before[ident] for ident in before))
 assert server.heard
 
+# An interpreter without a global lock leaves a child the locks of objects that busy threads fight for.
+locked = getattr(sys, "_is_gil_enabled", lambda: True)()
+suspended = [] if locked else server.suspend([thread.ident for thread in spinning])
+wait(lambda: locked or stands_still())
+registry = getattr(m.CPerThread, "_fRegistryLock", threading.Lock())
+registry.acquire()  # as a thread may have done that the child doesn't have
 child = os.fork()
 if child == 0:
     heard = server.heard
@@ -130,12 +146,46 @@ if child == 0:
         thread.join()
     assert server.heard > heard
     sys.exit()
+registry.release()
 assert os.waitpid(child, 0)[1] == 0
+server.resume(suspended)
 
 program.running = False
 for thread in spinning:
     thread.join()
 wait(lambda: len(m.CPerThread.GetAllPerThreads()) == 1)
+
+# Threads begin and see new code at once, while the server already steps them: each has its breakpoint and its step.
+for round in range(50):
+    exec(compile("\n" * 7 + "def fresh():\n    pass", path, "exec"), program.__dict__)
+    go, ended = threading.Event(), threading.Semaphore(0)
+    beginning = []
+    for _ in range(6):
+        beginning.append(_thread.start_new_thread(program.begin, (go, ended)))
+        m.CPerThread.GetPerThread(beginning[-1]).fSteppingEventsNeeded = True
+    go.set()
+    for _ in beginning:
+        ended.acquire()
+    line, returned = 9, None
+    assert server.fresh >= {(ident, last) for ident in beginning for last in (line, returned)}
+    server.fresh.clear()
+
+# A reset in the middle of events: all that goes on is known again.
+program.turns.clear()
+program.running = True
+spinning = threads(8, args=(0,))
+wait(lambda: len(program.turns) == 8)
+for round in range(10):
+    m.reset()
+    server.start()
+    before = dict(program.turns)
+    wait(lambda: all(program.turns[ident] > before[ident] + 1 for ident in before))
+    assert program.turns.keys() <= {thread.fThreadId for thread in m.CPerThread.GetAllPerThreads()}
+    known = m.CPerFile.GetPerFile(path).fKnownPerCodeObjects
+    assert {m.CPerCodeObject.GetPerCodeObject(f.__code__) for f in (program.work, program.add)} <= known
+program.running = False
+for thread in spinning:
+    thread.join()
 
 
 def start_others():

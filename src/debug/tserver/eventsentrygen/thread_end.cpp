@@ -54,8 +54,11 @@ bool SetCapsuleInThreadStateDict(State& s, PyObject* self) {
 
 // `weakref` is Python code. If its events were reported, their callback would ask for this thread and mark it as well; and
 // the end of the marker that is replaced would count as the thread's.
-bool MarkThread(State& s, PyObject* support) {
-  return CallUnobserved(s, Get(TypeOf(support), "SetCapsuleInThreadStateDict"), support);
+bool MarkThread(PyObject* support) {
+  add_to_thread_state_tracing(py.PyThreadState_Get(), 1);
+  Owned marked = CallMethod(support, "SetCapsuleInThreadStateDict");
+  add_to_thread_state_tracing(py.PyThreadState_Get(), -1);
+  return marked;
 }
 
 bool InvalidateCapsule(PyObject* self) {
@@ -215,7 +218,7 @@ bool WatchThreadEnd(State& s, PyObject* self) {
       CallMethod(Table(s, "_fCleanupSupportByThreadId"), "get", Read(self, Body<CPerThread>(self).fThreadId));
   if (!support || IsNone(support)) return support;
   Owned finalizer = Get(support, "_fFinalizer");
-  return finalizer && (!IsNone(finalizer) || MarkThread(s, support));
+  return finalizer && (!IsNone(finalizer) || MarkThread(support));
 }
 
 Owned RegisterThread(State& s, PyObject* self, bool replace) {
@@ -231,7 +234,7 @@ Owned RegisterThread(State& s, PyObject* self, bool replace) {
       return {};
   }
   int own = AreEqual(id, CurrentIdent());
-  bool done = own == 0 || (own > 0 && MarkThread(s, support));
+  bool done = own == 0 || (own > 0 && MarkThread(support));
   return Owned::Share(done ? self : nullptr);
 }
 
