@@ -52,8 +52,8 @@ bool SetCapsuleInThreadStateDict(State& s, PyObject* self) {
   return py.PyObject_SetItem(dict, s._gThreadStateDictKey, marker) == 0;
 }
 
-// `weakref` is Python code. If its events were reported, their callback would ask for this thread and mark it as well; and
-// the end of the marker that is replaced would count as the thread's.
+// `weakref` is Python code. If its events were reported, their callback would ask for this thread and mark it as well;
+// and the end of the marker that is replaced would count as the thread's.
 bool MarkThread(PyObject* support) {
   add_to_thread_state_tracing(py.PyThreadState_Get(), 1);
   Owned marked = CallMethod(support, "SetCapsuleInThreadStateDict");
@@ -208,8 +208,7 @@ bool CreateThreadEndClasses(State& s) {
          CreateClass<kCapsule, kMarker>(s) &&
          AddToModule(s, "_CPerThreadTssCache", s.class_types[kPerThreadTssCache]) &&
          Set(per_thread, "_CCapsule", s.class_types[kCapsule]) &&
-         Set(per_thread, "_CCleanupSupport", s.class_types[kCleanupSupport]) &&
-         AddTables(s) && ForgetBusyThreads(s) &&
+         Set(per_thread, "_CCleanupSupport", s.class_types[kCleanupSupport]) && AddTables(s) && ForgetBusyThreads(s) &&
          Set(s.class_types[kCapsule], "__slots__", Owned(py.Py_BuildValue("(s)", "__weakref__")));
 }
 
@@ -227,11 +226,10 @@ Owned RegisterThread(State& s, PyObject* self, bool replace) {
   {
     RegistryLock lock(s);
     Owned supports = Table(s, "_fCleanupSupportByThreadId"), threads = Table(s, "_fPerThreadDict");
-    Owned known = lock && !replace ? CallMethod(threads, "get", id) : Owned();
-    if (known && !IsNone(known)) return known;
-    if (!lock || !supports || !threads || py.PyErr_Occurred() || py.PyObject_SetItem(supports, id, support) != 0 ||
-        py.PyObject_SetItem(threads, id, self) != 0)
-      return {};
+    if (!lock || !supports || !threads) return {};
+    Owned known = replace ? Owned(NewNone()) : CallMethod(threads, "get", id);
+    if (!known || !IsNone(known)) return known;
+    if (py.PyObject_SetItem(supports, id, support) != 0 || py.PyObject_SetItem(threads, id, self) != 0) return {};
   }
   int own = AreEqual(id, CurrentIdent());
   bool done = own == 0 || (own > 0 && MarkThread(support));

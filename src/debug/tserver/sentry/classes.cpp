@@ -384,8 +384,8 @@ bool classes::Create(State& s, ClassId id, const Class& c, PyGetSetDef* getset, 
   PyType_Slot slots[7] = {{Py_tp_getset, getset}, {Py_tp_finalize, reinterpret_cast<void*>(finalize)}};
   PyType_Slot* next_slot = slots + 2;
   if (!c.fields.empty()) *next_slot++ = {Py_tp_init, reinterpret_cast<void*>(Init)};
-  // The interpreter has no reference to a callback while it calls it, and the server may drop it during that event. If its
-  // memory stays, which is little for each session, no event needs to take a reference.
+  // The interpreter has no reference to a callback while it calls it, and the debug server may drop it meanwhile. As
+  // its memory stays, a few words for each session, no event needs to take a reference.
   if (id == kInitialCallback) *next_slot++ = {Py_tp_free, reinterpret_cast<void*>(+[](void*) {})};
   if (kClassesAreCollected) {
     *next_slot++ = {Py_tp_traverse, reinterpret_cast<void*>(traverse)};

@@ -9,8 +9,8 @@ bool CheckIsCode(PyObject* o) {
   return Raise(py.PyExc_TypeError, "code_object must be a PyCodeObject");
 }
 
-// Gives what the code's slot holds in the end: several threads may see new code at once, and then the first one's object
-// stays. A lock is needed where there is no global one, as the interpreter would release what it replaces more than once.
+// Gives what the code's slot holds in the end: of several threads that see new code at once, the first one's object
+// stays. Without a lock the interpreter would release what it replaces more than once.
 Owned StoreInSlot(State& s, PyObject* code, PyObject* self, bool replace) {
   Owned found;  // released when the lock is
   ObjectLock lock(s.module);
@@ -23,7 +23,7 @@ Owned StoreInSlot(State& s, PyObject* code, PyObject* self, bool replace) {
     if (py.PyErr_Occurred()) return {};
   }
   py.PyErr_Clear();
-  // An event of another thread may be reading what the debug server replaces by hand: without a global lock that stays.
+  // Without a global lock another thread's event may be reading what is replaced, which the debug server does by hand.
   if (py.pyobject_offsets.mutex >= 0) found.release();
   return Owned::Share(self);
 }

@@ -51,8 +51,8 @@ bool EnterProcess(State& s) {
 // State objects of the program's code and threads stay where they are; by their count the next event knows them as old.
 // It goes up last, as other threads may enter something in tables that are yet to be emptied.
 PyObject* Reset(State& s, const Value*) {
-  bool done = EnterProcess(s) && ResetLog(s) && ResetPathnames(s) && ResetClass(s, kPerFile) && ResetClass(s, kPerCodeObject) &&
-              ForgetThreads(s) && ResetClass(s, kPerThread);
+  bool done = EnterProcess(s) && ResetLog(s) && ResetPathnames(s) && ResetClass(s, kPerFile) &&
+              ResetClass(s, kPerCodeObject) && ForgetThreads(s) && ResetClass(s, kPerThread);
   ++s.resets;
   return NoneIf(done);
 }
@@ -137,7 +137,10 @@ constexpr Function kFunctions[] = {
     {"GetPathnameKind", KindOfPathname, kPlain, {{"pathname", kStr}}, "Exception in GetPathnameKind\n", kAllFailures},
     {"UpdateThisProcessPid",
      [](State& s, const Value*) { return NoneIf(EnterProcess(s)); },
-     kPlain, {}, "Exception in UpdateThisProcessPid\n", kAllFailures},
+     kPlain,
+     {},
+     "Exception in UpdateThisProcessPid\n",
+     kAllFailures},
     {"AddToThreadStateTracing",
      [](State& s, const Value* a) { return NoneIf(AddToThreadStateTracing(s, a[0].o)); },
      kPlain,

@@ -252,24 +252,24 @@ PyObject* FailedEvent(State& s) {
 
 // The arguments are those of the event: the code object and, for a line, its number.
 PyObject* Callback(PyObject* function, PyObject* const* args, size_t nargsf, PyObject* names) {
-  auto& bound = Body<FunctionObject>(function);
-  State& s = *bound.state;
+  State& s = *Body<FunctionObject>(function).state;
+  PyObject* callback = Body<FunctionObject>(function).self;  // the function itself may be gone after any wait
   size_t count = nargsf & ~kArgumentsOffset;
   if (py.cached_pid != s._gThisProcessPid) return NewNone();  // a forked child, or the module is gone
-  if (!bound.self) {                                          // called as a function of the class
+  if (!callback) {                                            // called as a function of the class
     if (!count) return AnswerEvent(s, nullptr, nullptr, args, 0, names);
     return AnswerEvent(s, args[0], nullptr, args + 1, count - 1, names);
   }
   PyObject* per_code = nullptr;
-  if (count > 1 && !EventsAreLogged(s) && TypeOf(bound.self) == s.class_types[kInitialCallback]) {
+  if (count > 1 && !EventsAreLogged(s) && TypeOf(callback) == s.class_types[kInitialCallback]) {
     per_code = PeekPerCodeObject(s, args[0]);
     if (per_code && !Body<CPerCodeObject>(per_code).fIsInternal) {
       // Nearly every event ends here: a line of known code, and no breakpoint.
-      if (int quiet = IsQuietLine(s, Body<CInitialCallback>(bound.self), per_code, args[1]))
+      if (int quiet = IsQuietLine(s, Body<CInitialCallback>(callback), per_code, args[1]))
         return quiet > 0 ? NewNone() : FailedEvent(s);
     }
   }
-  return AnswerEvent(s, bound.self, per_code, args, count, names);
+  return AnswerEvent(s, callback, per_code, args, count, names);
 }
 
 PyObject* Init(State& s, const Value* a) {

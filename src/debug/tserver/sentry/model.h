@@ -108,8 +108,8 @@ bool IsEnding(State& s);
 
 // --- thread_end.cpp, of each module
 bool CreateThreadEndClasses(State& s);
-// In the registry, and for its end if it is the calling thread's. Gives the object that is registered then: unless it is to
-// replace it, one that another thread has registered first.
+// In the registry, and for its end if it is the calling thread's. Gives the object that is registered then, which may
+// be one that another thread has been faster with, unless that is to be replaced.
 Owned RegisterThread(State& s, PyObject* per_thread, bool replace);
 bool WatchThreadEnd(State& s, PyObject* per_thread);  // of the calling thread's object, unless that is done
 #if EVENTSENTRYGEN

@@ -22,7 +22,9 @@ void Free(ThreadRecord* record) {
   free(record);
 }
 
-void DropSlot(State& s) {
+}  // namespace
+
+void SlotClear(State& s) {
   void* slot = Slot(s);
   if (!slot || IsNumber(slot)) return;
   py.PyThread_tss_set(s._gPerThreadTssKey, nullptr);
@@ -34,8 +36,6 @@ void DropSlot(State& s) {
   Free(record);
 }
 
-}  // namespace
-
 Owned SlotGet(State& s) {
   void* slot = Slot(s);
   if (!slot || IsNumber(slot)) return {};
@@ -46,7 +46,7 @@ Owned SlotGet(State& s) {
         [[likely]]
       return Owned(NewRef(record->per_thread));
   }
-  DropSlot(s);
+  SlotClear(s);
   return {};
 }
 
@@ -54,7 +54,7 @@ Owned SlotGet(State& s) {
 void SlotStore(State& s, PyObject* per_thread) {
   auto* record = static_cast<ThreadRecord*>(calloc(1, sizeof(ThreadRecord)));
   if (!record) return;
-  DropSlot(s);
+  SlotClear(s);
   if (!s._gPerThreadTssKey || py.PyThread_tss_set(s._gPerThreadTssKey, record) != 0) return free(record);
   auto& thread = Body<CPerThread>(per_thread);
   SlotForget(thread);  // which may be in another thread's slot
@@ -62,8 +62,6 @@ void SlotStore(State& s, PyObject* per_thread) {
   *record = {per_thread, py.PyThreadState_Get()};
   thread._fPyTssDataPtr = record;
 }
-
-void SlotClear(State& s) { DropSlot(s); }
 
 void SlotForget(CPerThread& thread) {
   ThreadRecord* record = thread._fPyTssDataPtr;
@@ -74,18 +72,23 @@ void SlotForget(CPerThread& thread) {
 void SlotDetach(State& s, CPerThread& thread) {
   ThreadRecord* record = thread._fPyTssDataPtr;
   if (!record) return;
-  if (record == Slot(s)) return DropSlot(s);
+  if (record == Slot(s)) return SlotClear(s);
   SlotForget(thread);
   // The thread that has it in its slot frees it. A child that was just forked has no other threads.
   if (py.cached_pid != s._gThisProcessPid) Free(record);
 }
 
 void SlotMarkEnding(State& s) {
-  DropSlot(s);
+  SlotClear(s);
   if (s._gPerThreadTssKey) py.PyThread_tss_set(s._gPerThreadTssKey, NumberOf(py.PyThreadState_Get()));
 }
 
 bool IsEnding(State& s) {
   void* slot = Slot(s);
-  return IsNumber(slot) && slot == NumberOf(py.PyThreadState_Get());
+  PyThreadState* tstate = py.PyThreadState_Get();
+  if (IsNumber(slot) && slot == NumberOf(tstate)) return true;
+  // After a reset() nothing marks the end of a thread that has had no event since. From 3.13 on its thread state tells.
+  constexpr uint32_t kFinalizing3d13 = 1 << 6, kFinalizing = 1 << 5;
+  Py_ssize_t offset = py.tstate_offsets.status;
+  return offset >= 0 && FieldAt<uint32_t>(tstate, offset) & (PythonAtLeast(3, 14) ? kFinalizing : kFinalizing3d13);
 }
