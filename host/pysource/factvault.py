@@ -42,7 +42,7 @@ kSaveRecord = f"""INSERT INTO record({kRecordColumns}, stamp) VALUES (?, ?, ?, ?
         (excluded.data, excluded.depends, excluded.classes, excluded.imports, excluded.crc, excluded.stamp)
     WHERE data IS NOT excluded.data OR depends IS NOT excluded.depends"""
 
-_gLeftOpen = []
+_gLeftOpen = []  # what a forked child must not close, so it is never let go of
 
 
 def _DbgGetAllScopeNames(loc, mtime):

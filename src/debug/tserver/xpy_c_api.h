@@ -135,6 +135,13 @@ inline Py_ssize_t RefCount(PyObject* o) {
   return py.refcnt_is_32bit ? FieldAt<uint32_t>(o, offsets.refcnt) : FieldAt<Py_ssize_t>(o, offsets.refcnt);
 }
 
+// How far the end of a thread state has come. Before 3.13 it doesn't tell.
+enum ThreadStateFlag : uint32_t { kFinalizing = 1 << 5, kCleared = 1 << 6 };
+inline bool HasFlag(PyThreadState* tstate, ThreadStateFlag flag) {
+  Py_ssize_t offset = py.tstate_offsets.status;
+  return offset >= 0 && FieldAt<uint32_t>(tstate, offset) & (PythonAtLeast(3, 14) ? flag : flag << 1);
+}
+
 inline void IncRef(PyObject* o) {
   if (!py.can_update_refcount_directly) {
     py.Py_IncRef(o);

@@ -263,11 +263,7 @@ class ThreadListLock {
 };
 
 // Whether all that it held is dropped. That took the interpreter's GIL, but to be deleted it may need only another one's.
-static bool may_end_at_any_moment(PyThreadState* tstate) {
-  constexpr uint32_t kCleared3d13 = 1 << 7, kCleared = 1 << 6;
-  Py_ssize_t offset = py.tstate_offsets.status;
-  return offset >= 0 && FieldAt<uint32_t>(tstate, offset) & (PythonAtLeast(3, 14) ? kCleared : kCleared3d13);
-}
+static bool may_end_at_any_moment(PyThreadState* tstate) { return HasFlag(tstate, kCleared); }
 
 ThreadStates::ThreadStates() : interp_(borrow_thread_state_interp(py.PyThreadState_Get())) {
   int capacity = 0;

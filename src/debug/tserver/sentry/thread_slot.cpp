@@ -86,9 +86,6 @@ void SlotMarkEnding(State& s) {
 bool IsEnding(State& s) {
   void* slot = Slot(s);
   PyThreadState* tstate = py.PyThreadState_Get();
-  if (IsNumber(slot) && slot == NumberOf(tstate)) return true;
-  // After a reset() nothing marks the end of a thread that has had no event since. From 3.13 on its thread state tells.
-  constexpr uint32_t kFinalizing3d13 = 1 << 6, kFinalizing = 1 << 5;
-  Py_ssize_t offset = py.tstate_offsets.status;
-  return offset >= 0 && FieldAt<uint32_t>(tstate, offset) & (PythonAtLeast(3, 14) ? kFinalizing : kFinalizing3d13);
+  // After a reset() nothing marks the end of a thread that has had no event since. Its state may tell.
+  return (IsNumber(slot) && slot == NumberOf(tstate)) || HasFlag(tstate, kFinalizing);
 }
