@@ -16,21 +16,21 @@ kMaxParts = 100  # a folder that holds more is no repository, and to look into e
 
 
 def FindEnvironments(project):
-    """The active one, or else the project's own, that of the repository around it, or those of its parts, one folder down.
+    """The one that counts for a project: the active one, its own, or that of the repository around it; or None.
 
-    Gives a list, and whether they are those of parts. Conda's base is active in every shell, so it comes last.
+    Without one, its parts may have theirs: a dict from their folders, one folder down. Conda's base is active in every shell, so
+    it counts for a project that has no other, and keeps nobody from looking for those of the parts.
     """
     conda, is_base = os.environ.get("CONDA_PREFIX"), os.environ.get("CONDA_DEFAULT_ENV") == "base"
-    for folder in [os.environ.get("VIRTUAL_ENV"), None if is_base else conda, *_FindIn(_FindSharingFolders(project))]:
+    for folder in [os.environ.get("VIRTUAL_ENV"), None if is_base else conda, *map(_FindIn, _FindSharingFolders(project))]:
         if folder and _IsEnvironment(folder):
-            return [CEnvironment(folder)], False
-    if of_parts := list(filter(_IsEnvironment, _FindIn(_ListParts(project)))):
-        return list(map(CEnvironment, of_parts)), True
-    return [CEnvironment(conda)] if conda and _IsEnvironment(conda) else [], False
+            return CEnvironment(folder), {}
+    base = CEnvironment(conda) if conda and _IsEnvironment(conda) else None
+    return base, {part: CEnvironment(found) for part in _ListParts(project) if (found := _FindIn(part))}
 
 
-def _FindIn(around):
-    return [place for folder in around for name in kNames if os.path.isdir(place := os.path.join(folder, name))]
+def _FindIn(folder):
+    return next(filter(_IsEnvironment, (os.path.join(folder, name) for name in kNames)), None)
 
 
 def _IsEnvironment(folder):
@@ -109,19 +109,21 @@ def _FindAddedDirs(site):
     return filter(os.path.isdir, [os.path.join(site, line) for line in itertools.islice(lines, kMaxPlaces)])
 
 
-def FindPackagesInPlace(site_dirs):
-    """Where setuptools installs single packages in place, one line of a module there has their paths.
+def WithPackagesInPlace(site_dirs):
+    """A dict from these folders, and from those that hold packages which setuptools has installed in place, each by itself.
 
-    Gives a dict from the folders that hold them to their topmost names: nothing else in there can be imported.
+    Of these only the topmost names of their packages can be imported, which the dict has for them; and None for the others.
+    One line of a module in a site directory has the paths of such packages.
     """
+    found = dict.fromkeys(map(os.path.realpath, site_dirs))
     names_in = collections.defaultdict(set)
-    lines = (line for site in site_dirs for line in _ReadLines(site, "__editable___*_finder.py") if line.startswith("MAPPING"))
+    lines = (line for site in found for line in _ReadLines(site, "__editable___*_finder.py") if line.startswith("MAPPING"))
     packages = (package for line in lines for package in kPathOfPackage.findall(line))
     for _, name, _, path in itertools.islice(packages, kMaxPlaces):
         folder = path.removesuffix("/" + name.replace(".", "/"))
         if folder != path and os.path.isdir(folder):
             names_in[os.path.realpath(folder)].add(name.partition(".")[0])
-    return {folder: names for folder, names in names_in.items() if folder not in site_dirs}
+    return {**found, **names_in, **found}
 
 
 def _ReadLines(site, files):

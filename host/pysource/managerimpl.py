@@ -36,7 +36,7 @@ class CAnalysisFactory(CDestroyable):
         return _Locations(self._fListings.Renew(new_file))
 
     def ForgetAnswers(self):
-        self._fFinder = modulefinder.CModuleFinder(self.fPyConfig, self._fListings)
+        self._fFinders = modulefinder.CModuleFinders(self.fPyConfig, self._fListings)
         self._fModules = {}
 
     def AnnounceImportResolution(self):
@@ -54,23 +54,23 @@ class CAnalysisFactory(CDestroyable):
         them it comes first; but not as their own package, whose submodules are reached through its primary file.
         """
         folder = package_loc and package_loc.fFilename
-        module = self._fFinder.Find(name, folder)
+        module = self._fFinders.Find(name, folder)
         if module is None:
             return []
-        if from_stub and folder and name.strip(".") and self._fFinder.IsInTypeshed(folder):
+        if from_stub and folder and name.strip(".") and self._fFinders.GetFor(folder).IsInTypeshed(folder):
             return _Locations([*module.fSecondaries, module.fPrimary])
         return _Locations(module.GetFiles())
 
     def HasSeveralProjects(self):
-        return bool(self._fFinder.fMembers)
+        return self._fFinders.fHasSeveral
 
     def FindProject(self, folder_loc):
         """The project around a folder: of several in one repository those count that are installed in place."""
-        return location.CreateFromFilename(self._fFinder.GetMember(folder_loc.fFilename) or self.fPyConfig.fProjectDir)
+        return location.CreateFromFilename(self._fFinders.GetFor(folder_loc.fFilename).GetProject(folder_loc.fFilename))
 
     def _FindPrimaryLocsForNames(self, names, folder_loc, force=False):
         """In the order of the names' texts, since what is scanned first decides what derived scans learn."""
-        modules = [self._fFinder.Find(name, folder_loc.fFilename) for name in sorted(names)]
+        modules = [self._fFinders.Find(name, folder_loc.fFilename) for name in sorted(names)]
         return [module and location.CreateFromFilename(module.fPrimary) for module in modules]
 
     def FindBuiltinsLoc(self):
@@ -81,14 +81,17 @@ class CAnalysisFactory(CDestroyable):
         return self.GetAllLocsForName("typing", None) + self.GetAllLocsForName("typing_extensions", None)
 
     def ListAllModuleNamesInDir(self, folder_loc):
-        return self._fFinder.ListFolder(folder_loc.fFilename)
+        return self._fFinders.GetFor(folder_loc.fFilename).ListFolder(folder_loc.fFilename)
 
     # ---- the files of one module
+
+    def _FinderOf(self, loc):
+        return self._fFinders.GetFor(_Folder(loc))
 
     def _GetModule(self, loc):
         if loc not in self._fModules:
             is_file = isinstance(loc, location.CLocalFileLocation)
-            self._fModules[loc] = self._fFinder.GetModuleOf(loc.fFilename) if is_file else None
+            self._fModules[loc] = self._FinderOf(loc).GetModuleOf(loc.fFilename) if is_file else None
         return self._fModules[loc]
 
     def GetPrimaryLocation(self, loc):
@@ -103,7 +106,7 @@ class CAnalysisFactory(CDestroyable):
         return self.GetPrimaryLocation(loc1) is self.GetPrimaryLocation(loc2)
 
     def GetImportNameForLocation(self, loc):
-        package, stem = location.Escape(self._fFinder.GetPackageName(_Folder(loc))), loc.fName.rpartition(".")[0]
+        package, stem = location.Escape(self._FinderOf(loc).GetPackageName(_Folder(loc))), loc.fName.rpartition(".")[0]
         if stem == "__init__":
             return package or loc.GetParentDir().fName
         return f"{package}.{stem}" if package else stem
@@ -113,18 +116,18 @@ class CAnalysisFactory(CDestroyable):
     # ---- what a file is
 
     def IsTypeshedLoc(self, loc):
-        return self._fFinder.IsInTypeshed(_Folder(loc))
+        return self._FinderOf(loc).IsInTypeshed(_Folder(loc))
 
     def IsStdlibModule(self, loc):
         """To the analysis this means that it never changes."""
-        return self._fFinder.IsInLibrary(_Folder(loc))
+        return self._FinderOf(loc).IsInLibrary(_Folder(loc))
 
     def IsSitePackagesModule(self, loc):
-        return self._fFinder.IsInstalled(_Folder(loc))
+        return self._FinderOf(loc).IsInstalled(_Folder(loc))
 
     def IsOwnFile(self, loc):
         """Whether it is the project's or lies in one of the folders given with it."""
-        return self._fFinder.IsOwn(_Folder(loc))
+        return self._FinderOf(loc).IsOwn(_Folder(loc))
 
     def IsKnown(self, loc):
         """Whether it is in a folder that was listed, and was there then."""
@@ -159,7 +162,7 @@ class CAnalysisFactory(CDestroyable):
             return stubs.GetStandInText(self.GetImportNameForLocation(loc), self.fPyConfig) if in_library else ""
         if loc.fUrl.endswith(".pyi") and (self.IsTypeshedLoc(loc) or self.IsSitePackagesModule(loc)):
             return stubs.BlankDeadBranches(text, self.fPyConfig.version_triple, self.fPyConfig.fPlatform,
-                                           well_formed=self.IsTypeshedLoc(loc))
+                                           self.IsTypeshedLoc(loc), self.fPyConfig.fOlderVersions)
         return text
 
 

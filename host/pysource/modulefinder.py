@@ -36,20 +36,61 @@ class CModule:
         self.fStubFolders += stubs_module.fFolders
 
 
-class CModuleFinder:
-    """Its answers hold for as long as the listings do."""
+class CModuleFinders:
+    """That of the project, and those of its parts with environments of their own. Their answers hold for as long as the listings do.
+
+    Such a part imports as if it were opened alone, and then what the project has. All other files find last what only a part has.
+    """
 
     def __init__(self, py_config, listings):
+        project, *parts = py_config.fPaths
+        self._fProject = CModuleFinder(py_config, project, listings)
+        self._fParts = {part.fProjectDir: CModuleFinder(py_config, part, listings, self._fProject) for part in parts}
+        self._fPartOf = {}
+        self.fHasSeveral = bool(self._fParts or self._fProject.fMembers)  # projects
+
+    def GetFor(self, folder):
+        """The finder that knows to which modules the files there belong."""
+        return self._fParts and self._fParts.get(_FindAround(folder, self._fParts, self._fPartOf)) or self._fProject
+
+    def Find(self, name, folder):
+        """The module that a file in that folder (or None) imports by a name, which may be relative; or None."""
+        if not self._fParts:
+            return self._fProject.Find(name, folder)
+        data = None  # a folder that only counts where nothing else has its name
+        for module in filter(None, self._FindInTurn(name, folder)):
+            if self._fProject.HasCode(module):
+                return module
+            data = data or module
+        return data
+
+    def _FindInTurn(self, name, folder):
+        finder = self.GetFor(folder) if folder else self._fProject
+        yield finder.Find(name, folder)
+        if finder is not self._fProject:
+            module = self._fProject.Find(name, folder)
+            yield module if module and self._fProject.IsOwn(os.path.dirname(module.fPrimary)) else None
+        elif not name.startswith("."):
+            for part, finder in self._fParts.items():
+                yield finder.Find(name, part)
+
+
+class CModuleFinder:
+    """What one import path leads to."""
+
+    def __init__(self, py_config, import_path, listings, around=None):
         self._fConfig = py_config
+        self._fPath = import_path
         self._fListings = listings
-        self._fOwnDirs = py_config.fOwnDirs
-        in_place = set(filter(self._IsInPlace, py_config.fSiteDirs)).difference(self._fOwnDirs)
+        self._fAround = around  # the finder of the project that this part lies in
+        self._fOwnDirs = import_path.fOwnDirs
+        in_place = set(filter(self._IsInPlace, import_path.fSiteDirs)).difference(self._fOwnDirs)
         self._fOwnRoots = {*self._fOwnDirs, *in_place}
         self._fLibraryDirs = [py_config.fTypeshedDir, *py_config.fLibraryDirs]
-        self._fRoots = {*self._fOwnDirs, *self._fLibraryDirs, *py_config.fSiteDirs}
+        self._fRoots = {*self._fOwnDirs, *self._fLibraryDirs, *import_path.fSiteDirs}
         # The projects of the repository that are installed in place. Their tests lie beside src/.
         self.fMembers = in_place | {os.path.dirname(folder) for folder in in_place if os.path.basename(folder) == "src"}
-        self._fAbsent = stubs.ReadAbsentModules(py_config.fTypeshedDir, py_config.version_triple)
+        self._fAbsent = stubs.ReadAbsentModules(py_config.fTypeshedDir, import_path.fVersion)
         self._fTopModules = {}
         self._fStartsWith = {}
         self._fStarts = {}
@@ -62,7 +103,7 @@ class CModuleFinder:
 
     def _IsInPlace(self, folder):
         """Whether it is installed because the project is, in place. What lies in an environment there is others'."""
-        project = self._fConfig.fProjectDir
+        project = self._fPath.fProjectDir
         while folder != project and folders.IsWithin(folder, project) and not self._fListings[folder].fIsEnvironment:
             folder = os.path.dirname(folder)
         return folder == project
@@ -75,6 +116,9 @@ class CModuleFinder:
         """The project that has it, of those in the repository that are installed in place; or None."""
         return _FindAround(folder, self.fMembers, self._fMemberOf) if self.fMembers and self.IsOwn(folder) else None
 
+    def GetProject(self, folder):
+        return self.GetMember(folder) or self._fPath.fProjectDir
+
     def IsInTypeshed(self, folder):
         return self.GetRoot(folder) == self._fConfig.fTypeshedDir
 
@@ -86,9 +130,9 @@ class CModuleFinder:
 
     def IsInstalled(self, folder):
         root = self.GetRoot(folder)
-        if root in self._fConfig.fSiteDirs and root not in self._fOwnRoots:
+        if root in self._fPath.fSiteDirs and root not in self._fOwnRoots:
             return True
-        below = folder[len(root):] if root == self._fConfig.fProjectDir or root in self._fLibraryDirs else folder
+        below = folder[len(root):] if root == self._fPath.fProjectDir or root in self._fLibraryDirs else folder
         return not folders.kSiteFolderNames.isdisjoint(below.split(os.sep))
 
     def IsOwn(self, folder):
@@ -111,8 +155,7 @@ class CModuleFinder:
 
         What the import path has comes first, then what lies around the file, from there upwards, and folders of data last.
         But where a repository has several projects, each means its own modules and not those that another one has by that name,
-        and its own tests also where others are installed. And what only an environment of such a project has installed, perhaps
-        an old copy of it or a module of another one, comes behind what a program has beside it.
+        and its own tests also where others are installed.
         Some programs are started within a package all the same: a dotted name is sought there, too, as it must be there whole.
         """
         if not name:
@@ -126,9 +169,6 @@ class CModuleFinder:
         if member and (top in kOfEachProject or module.fIsStandIn or self.IsOwn(os.path.dirname(module.fPrimary))):
             if own := self._FindIn(member, name):
                 return own
-        if folder and module and self._IsForParts(module):
-            beside = (self._FindIn(start, name) for start in self._GetStartsWith(top, folder)[0] if not self._IsPackage(start))
-            return next(filter(None, beside), module)
         if module and not package.fIsData or not folder:
             return module
         starts, within_packages = self._GetStartsWith(top, folder)
@@ -138,9 +178,6 @@ class CModuleFinder:
         if below and not module:
             module = next(self._FindFrom(within_packages, name), None)
         return module
-
-    def _IsForParts(self, module):
-        return self._fConfig.fInstalledForParts and self.GetRoot(os.path.dirname(module.fPrimary)) in self._fConfig.fSiteDirs
 
     def _FindRelative(self, name, folder):
         below = name.lstrip(".")
@@ -203,6 +240,11 @@ class CModuleFinder:
     def _IsPackage(self, folder):
         return self._fListings[folder].HasModule("__init__")
 
+    def HasCode(self, module):
+        """Whether modules lie in it, or at least packages."""
+        return not module.fIsData or any(self._IsPackage(os.path.join(folder, name)) for folder in module.fFolders
+                                         for name in self._fListings[folder].fFolders)
+
     def _FindBelow(self, module, name):
         for part in name.split(".") if name else ():
             module = module and self._GetChild(module, part)
@@ -223,10 +265,12 @@ class CModuleFinder:
             return library
         if library:
             return self._Search(name, self._fOwnDirs, namespaces=False) or library
-        others = [*self._fOwnDirs, *(folder for folder in config.fSiteDirs
-                                     if name in config.fPackagesInPlace.get(folder, (name,)))]
+        others = [*self._fOwnDirs, *(folder for folder, names in self._fPath.fSiteDirs.items() if names is None or name in names)]
         stubs_package = self._Search(name, others, leaf=name + folders.kStubsSuffix)
-        return self._Join(self._Search(name, others), stubs_package)
+        module = self._Join(self._Search(name, others), stubs_package)
+        # A file belongs to one module, whoever imports it.
+        known = module and self._fAround and self._fAround._GetTopModule(name, library_first)
+        return known if known and set(module.GetFiles()).issubset(known.GetFiles()) else module
 
     def _GetChild(self, package, leaf):
         if leaf not in package.fChildren:

@@ -1,12 +1,21 @@
 """The Python that is analysed: its version and platform, what is built into it, and where it finds modules."""
 import errno
 import os
+import typing
 
 import config
-from pysource import environments, pyprobe
+from pysource import environments, folders, pyprobe
 from vexabase import location
 
 kProbeSeconds = 30
+
+
+class CImportPath(typing.NamedTuple):
+    """What the files of a project import from, or those of a part of it that has an environment of its own."""
+    fProjectDir: str
+    fVersion: tuple  # which tells what the library has
+    fOwnDirs: list
+    fSiteDirs: dict  # with the topmost names that count there, or None for all
 
 
 class CPyConfig:
@@ -26,31 +35,37 @@ class CPyConfig:
         self.builtins_set = frozenset(said["names"])
 
         self._fInterpreterSiteDirs = environments.WithoutAddedDirs(said["site"])
+        self._fInterpreterVersion = said["version"][:2]
         self._fUsesEnvironment = python is None
-        self.fOwnDirs = self.fSiteDirs = self.fPackagesInPlace = None
+        self.fPaths = self.python_path_locs = None
         self.FindImportPath()
-        environment = next(iter(self._fEnvironments), None)
-        if environment and environment.GetVersion() not in (None, self.version_triple[:2]):
-            self.version_triple = (*environment.GetVersion(), 0)  # also if it changes later: the database is made for it
+        # Also if they change later: the database is made for them.
+        newest, *self.fOlderVersions = sorted({path.fVersion for path in self.fPaths}, reverse=True)
+        if newest != self._fInterpreterVersion:
+            self.version_triple = (*newest, 0)
 
     def FindImportPath(self):
-        """Also while the project is open, since src/ and the environment may come and go. Gives whether it has changed."""
-        before = self.fOwnDirs, self.fSiteDirs, self.fPackagesInPlace
-        sources = os.path.join(self.fProjectDir, "src")
-        has_sources = os.path.isdir(sources) and not os.path.exists(os.path.join(sources, "__init__.py"))
-        self.fOwnDirs = list(dict.fromkeys([self.fProjectDir, *self.fPythonPathDirs, *[sources] * has_sources]))
-        self._fEnvironments, self.fInstalledForParts = [], False  # whether parts of the project have them, each for itself
-        if self._fUsesEnvironment:
-            self._fEnvironments, self.fInstalledForParts = environments.FindEnvironments(self.fProjectDir)
-        site_dirs = [folder for environment in self._fEnvironments for folder in environment.FindSiteDirs()]
-        if not self._fEnvironments:
-            site_dirs = environments.WithAddedDirs(self._fInterpreterSiteDirs)
-        site_dirs = list(dict.fromkeys(map(os.path.realpath, site_dirs)))
-        self.fPackagesInPlace = environments.FindPackagesInPlace(site_dirs)
-        self.fSiteDirs = [*site_dirs, *self.fPackagesInPlace]
-        path = *self.fOwnDirs, *self.fLibraryDirs, *self.fSiteDirs
-        self.python_path_locs = [location.CreateFromFilename(folder) for folder in path]
-        return before != (self.fOwnDirs, self.fSiteDirs, self.fPackagesInPlace)
+        """Also while the project is open, since src/ and the environments may come and go. Gives whether it has changed."""
+        before = self.fPaths, self.python_path_locs  # of which only the latter are in order
+        environment, of_parts = environments.FindEnvironments(self.fProjectDir) if self._fUsesEnvironment else (None, {})
+        site_dirs = environment.FindSiteDirs() if environment else environments.WithAddedDirs(self._fInterpreterSiteDirs)
+        project = self._MakePath([self.fProjectDir, *self.fPythonPathDirs], environment, site_dirs)
+        parts = [self._MakePath([part], found, found.FindSiteDirs()) for part, found in of_parts.items()]
+        for folder, names in (item for part in parts for item in part.fSiteDirs.items()):
+            if not any(folders.IsWithin(folder, part) for part in of_parts):  # the files there belong to no part
+                project.fSiteDirs.setdefault(folder, names)
+        self.fPaths = [project, *parts]
+        self.fOwnDirs = project.fOwnDirs
+        self.fSiteDirs = list(dict.fromkeys(folder for path in self.fPaths for folder in path.fSiteDirs))
+        self.python_path_locs = list(map(location.CreateFromFilename, [*self.fOwnDirs, *self.fLibraryDirs, *self.fSiteDirs]))
+        return before != (self.fPaths, self.python_path_locs)
+
+    def _MakePath(self, own_dirs, environment, site_dirs):
+        sources = os.path.join(own_dirs[0], "src")
+        if os.path.isdir(sources) and not os.path.exists(os.path.join(sources, "__init__.py")):
+            own_dirs = [*own_dirs, sources]
+        version = environment and environment.GetVersion() or self._fInterpreterVersion
+        return CImportPath(own_dirs[0], version, list(dict.fromkeys(own_dirs)), environments.WithPackagesInPlace(site_dirs))
 
 
 def _ExistingFolder(path):

@@ -44,9 +44,10 @@ def GetStandInText(module_name, py_config):
     return "".join(f"class {name}: pass\n" for name in classes.get(module_name, ()))
 
 
-def BlankDeadBranches(text, version, platform, well_formed=False):
+def BlankDeadBranches(text, version, platform, well_formed=False, older_versions=()):
     """Leaves of each `if` about version and platform the branch that holds, under `if 1:`. All rows keep their numbers.
 
+    What only an older version has stays where that counts, too, and the newer ones have nothing in its place.
     A text with a syntax error stays as it is. Looking for one costs ten times the rest: `well_formed` says there is none.
     """
     if "sys.version_info" not in text and "sys.platform" not in text:
@@ -56,7 +57,7 @@ def BlankDeadBranches(text, version, platform, well_formed=False):
             ast.parse(text)
         lines = [line for line in stmtspan.LogicalsForText(text + "\n") if not stmtspan.IsWhitespaceLogical(line)]
         rows = text.split("\n")
-        _BlankIn(lines, rows, {"version_info": (*version, "final", 0), "platform": platform})
+        _BlankIn(lines, rows, [{"version_info": (*each, "final", 0), "platform": platform} for each in (version, *older_versions)])
     except (SyntaxError, ValueError, RecursionError, MemoryError):
         return text
     return "\n".join(rows)
@@ -66,21 +67,21 @@ class _CUndecided(Exception):
     pass
 
 
-def _BlankIn(lines, rows, facts):
+def _BlankIn(lines, rows, versions):
     for clauses in _SplitIntoStatements(lines):
         head, body = clauses[0]
         if head.fType == stmtspan.kClassDef:
-            _BlankIn(body, rows, facts)
+            _BlankIn(body, rows, versions)
         elif head.fType == stmtspan.kIfBeginning:
             try:
-                live = [clause.body for clause in clauses if _Holds(clause, rows, facts)]
+                live = [clause.body for facts in versions for clause in clauses if _Holds(clause, rows, facts)]
             except (_CUndecided, TypeError, LookupError):
                 continue
             if not live:
                 _Blank(rows, head.fFirstLine, _EndOf(clauses[-1]))
             elif live[0]:  # unless it stands in the row of its `if` or `else`
                 _BlankAround(clauses, live[0], rows)
-                _BlankIn(live[0], rows, facts)
+                _BlankIn(live[0], rows, versions)
 
 
 def _SplitIntoStatements(lines):

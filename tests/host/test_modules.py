@@ -222,7 +222,6 @@ def test_what_an_environment_says_holds_nobody_up(tmp_path, file, text):
     (None, "tools", "tools", "project", "project/.venv/lib/python3.11"),  # without Python
     (None, "conda", "base", "project/libs/kit", "project/.venv/lib/python3.11"),  # that of the repository around its own
     (None, "conda", "base", "home/notes", "conda/lib/python3.10"),  # a home folder may be a repository, but not of all it holds
-    (None, "conda", "base", ".", "home/.venv/lib/python3.9"),  # one folder down
 ])
 def test_which_environment_counts(tmp_path, monkeypatch, virtual_env, conda_prefix, conda_name, project, chosen):
     for name, text in {"env/pyvenv.cfg": "version = 3.9.2", "project/.venv/pyvenv.cfg": "version = 3.11.1",
@@ -243,23 +242,39 @@ def test_which_environment_counts(tmp_path, monkeypatch, virtual_env, conda_pref
 
 
 @pytest.mark.parametrize("importer, name, found", [
-    ("api/run.py", "box", "worker/.venv/lib/python3/site-packages/box.py"),
+    ("run.py", "box", "conda/SITE/box.py"),  # which is active in every shell
+    ("run.py", "kit", "api/.venv/SITE/kit.py"),
     ("run.py", "app", "api/app/__init__.py"),
-    ("worker/run.py", "app", "worker/app/__init__.py"),  # though api's is installed, in place
+    ("run.py", "redis", "worker/.venv/SITE/redis.py"),  # though a folder has its settings
+    ("worker/run.py", "asyncore", "TYPESHED/asyncore.py"),  # its Python is older
+    ("worker/run.py", "box", "worker/.venv/SITE/box.py"),
+    ("worker/run.py", "kit", ""),
+    ("worker/run.py", "frames", ""),
+    ("worker/run.py", "top", "top.py"),
+    ("worker/run.py", "app", "worker/app/__init__.py"),
+    ("worker/run.py", "jobs", "worker/jobs/__init__.py"),  # there is only a package in it, but also in the other one
     ("worker/run.py", "shared", "worker/src/shared.py"),  # though an old copy is installed
-    ("worker/migrate/env.py", "migrate", "worker/.venv/lib/python3/site-packages/migrate/__init__.py"),
-    ("worker/app/tasks.py", "box", "worker/.venv/lib/python3/site-packages/box.py"),  # app/box.py is app.box
+    ("worker/app/tasks.py", "box", "worker/.venv/SITE/box.py"),  # app/box.py is app.box
+    ("worker/worker/x.py", ".app", "worker/app/__init__.py"),  # worker.app, where only the folder is worker
+    ("jobs/run.py", "config", "jobs/config.py"),  # and not api's, which is installed in place
 ])
-def test_parts_of_a_project_may_each_have_an_environment(tmp_path, make_factory, importer, name, found):
-    site = "worker/.venv/lib/python3/site-packages"
-    for file in f"""api/.venv/pyvenv.cfg api/app/__init__.py worker/.venv/pyvenv.cfg worker/app/__init__.py worker/app/box.py
-            worker/src/shared.py worker/migrate/env.py {site}/box.py {site}/shared.py {site}/migrate/__init__.py""".split():
+def test_a_part_with_an_environment_imports_as_if_it_were_opened_alone(tmp_path, monkeypatch, make_factory, importer, name, found):
+    def path(text):
+        return text.replace("SITE", "lib/python3/site-packages").replace("TYPESHED", GetTypeshedDir() + "/stdlib")
+
+    for file in path("""top.py redis/redis.conf jobs/__init__.py jobs/config.py
+            conda/conda-meta/python-3.13.1-0.json conda/SITE/box.py conda/SITE/frames.py
+            api/.venv/pyvenv.cfg api/.venv/SITE/kit.py api/app/__init__.py api/config.py
+            worker/.venv/SITE/box.py worker/.venv/SITE/shared.py worker/.venv/SITE/redis.py worker/src/shared.py
+            worker/app/__init__.py worker/app/box.py worker/jobs/mail/__init__.py worker/worker/__init__.py""").split():
         (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
         (tmp_path / file).touch()
-    (tmp_path / "api/.venv/lib/python3/site-packages").mkdir(parents=True)
-    (tmp_path / "api/.venv/lib/python3/site-packages/api.pth").write_text(str(tmp_path / "api"))
-    folder = location.CreateFromFilename(str((tmp_path / importer).parent))
-    assert make_factory(tmp_path).GetAllLocsForName(name, folder)[0].fFilename == str(tmp_path / found)
+    (tmp_path / "worker/.venv/pyvenv.cfg").write_text("version = 3.11.2")
+    (tmp_path / path("worker/.venv/SITE/api.pth")).write_text(str(tmp_path / "api"))  # needs it, too
+    monkeypatch.setenv("CONDA_PREFIX", str(tmp_path / "conda"))
+    monkeypatch.setenv("CONDA_DEFAULT_ENV", "base")
+    files = make_factory(tmp_path).GetAllLocsForName(name, location.CreateFromFilename(str((tmp_path / importer).parent)))
+    assert [loc.fFilename for loc in files[:1]] == [str(tmp_path / path(found))] * bool(found)
 
 
 def test_what_a_user_has_installed_counts_with_the_given_interpreter(tmp_path, monkeypatch):
@@ -340,6 +355,12 @@ def test_only_the_live_branches_of_a_stub_are_left_in_their_rows():
     found = stubs.BlankDeadBranches("\n".join(map(str.rstrip, before)), (3, 14, 0), "linux")
     assert found.split("\n") == ["if 1:", *after[1:]]
     assert stubs.BlankDeadBranches("if sys.platform == (", (3, 14, 0), "linux") == "if sys.platform == ("
+
+
+def test_what_only_an_older_version_has_is_left_where_that_counts_too():
+    stub = "if sys.version_info < (3, 12):\n a: int\nif sys.version_info >= (3, 14):\n b: int\nelse:\n b: str"
+    found = stubs.BlankDeadBranches(stub, (3, 14, 0), "linux", older_versions=[(3, 11)])
+    assert found == "if 1:\n a: int\nif 1:\n b: int\n\n"
 
 
 @pytest.mark.parametrize("before, after", [

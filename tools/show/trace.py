@@ -162,7 +162,8 @@ def find_interpreter(file, debugger):
     from show import common
     path, _, repository = common.find_project_of(file)
     own = next(folder for folder in path.parents if folder == repository or common.has_any(folder, *environments.kNames))
-    found, _ = environments.FindEnvironments(os.path.realpath(own))
+    environment, of_parts = environments.FindEnvironments(os.path.realpath(own))
+    found = [environment] if environment else list(of_parts.values())
     if len(found) != 1:  # it may lie beside several projects that have theirs
         return sys.executable
     python, load = found[0].GetPython(), "import sys; sys.path.insert(0, sys.argv[1]); import runwatch"
