@@ -416,6 +416,20 @@ def state_goes_with_its_code():
 
 
 @check
+def state_that_nobody_uses_goes_at_once():
+    """Somebody else has been faster, or the server fails. Else it would hear of the code's end, and complain."""
+    m = load()
+    codes, faster = [code("one.py"), code("two.py")], []
+    state = m.CPerCodeObject.GetPerCodeObject
+    m.CPerFile.SetNewPerFileCreatedCallback(lambda file: faster.append(state(codes[0])))
+    same([state(codes[0])], faster)
+    same(m.CPerFile.GetPerFile(faster[0].fCanonicalPathname).fKnownPerCodeObjects, set(faster))
+    m.CPerFile.SetNewPerFileCreatedCallback(lambda file: 1 // 0)
+    fails(ZeroDivisionError, "", state, codes[1])
+    same([weakref.getweakrefcount(one) for one in codes], [1, 0])
+
+
+@check
 def code_from_before_a_reset_is_announced_again():
     m = load()
     old = code()

@@ -60,6 +60,7 @@ class Server:
 
     def start(self):
         m.SetInternalPathnameDict({m.get_canonical_pathname(__file__): 1})
+        m.set_checksum_callback(lambda path: time.sleep(0) or "")  # other threads go on while a file is new
         m.CPerCodeObject.SetNewPerCodeObjectCreatedCallback(self.new_code)
         m.CPerThread.SetGetThreadNameCallback(lambda thread: threading.current_thread().name)
 
@@ -157,7 +158,8 @@ wait(lambda: len(m.CPerThread.GetAllPerThreads()) == 1)
 
 # Threads begin and see new code at once, while the server already steps them: each has its breakpoint and its step.
 for round in range(50):
-    exec(compile("\n" * 7 + "def fresh():\n    pass", path, "exec"), program.__dict__)
+    fresh = compile("\n" * 7 + "def fresh():\n    pass", f"{path}{round}", "exec").co_consts[0]
+    program.fresh = types.FunctionType(fresh, {})
     go, ended = threading.Event(), threading.Semaphore(0)
     beginning = []
     for _ in range(6):

@@ -64,12 +64,12 @@ bool DiscardFromPerFile(State& s, PyObject* self) {
 }
 
 // Gives the object that is registered then.
-Owned Register(State& s, PyObject* code, PyObject* self, bool replace) {
+Owned Register(State& s, PyObject* code, PyObject* self, PyObject* key, bool replace) {
   Operation operation(s, "Exception in CPerCodeObject_RegisterPerCodeObject_direct()\n");
   Owned stored = s._gCodeExtraIndex == -1 ? Owned::Share(self) : StoreInSlot(s, code, self, replace);
   if (stored != self) return stored && DiscardFromPerFile(s, self) ? std::move(stored) : Owned();
+  Write(self, Body<CPerCodeObject>(self).fCodeObjectWeakRef, key);
   Owned registry = ClassAttribute(s, kPerCodeObject, "_fPerCodeObjectDict");
-  Owned key = Read(self, Body<CPerCodeObject>(self).fCodeObjectWeakRef);
   if (!registry || !key) return Missing();
   // An equal key of another code object would stay, and die with that.
   if (py.PyObject_DelItem(registry, key) != 0) py.PyErr_Clear();
@@ -87,8 +87,9 @@ Owned Setup(State& s, PyObject* self, PyObject* code, PyObject* frame, bool repl
   int internal = canonical ? IsInternalPathname(s, canonical) : -1;
   if (internal < 0) return {};
   Owned callback = Get(self, "_cb_code_object_dealloc");
-  Owned reference(callback ? py.PyWeakref_NewRef(code, callback) : nullptr);
-  if (!reference) return {};
+  // The key's callback holds the object until the code is gone, so only what is registered gets it.
+  Owned key(callback ? py.PyWeakref_NewRef(code, callback) : nullptr), reference(py.PyWeakref_NewRef(code, nullptr));
+  if (!key || !reference) return {};
   Write(self, o.fCodeObjectWeakRef, reference);
   Write(self, o.fPathnameToReport, to_report);
   Write(self, o.fCanonicalPathname, canonical);
@@ -98,7 +99,7 @@ Owned Setup(State& s, PyObject* self, PyObject* code, PyObject* frame, bool repl
   o.fIsInternalKnown = !IsNone(frame);
   o.fIsInternal = internal;
   o.resets = resets;
-  return AddToPerFile(s, self) ? Register(s, code, self, replace) : Owned();
+  return AddToPerFile(s, self) ? Register(s, code, self, key, replace) : Owned();
 }
 
 PyObject* Init(State& s, const Value* a) {
@@ -193,7 +194,10 @@ constexpr Function kFunctions[] = {
      kClassMethod,
      {{"cls", kAny}, {"code_object", kAny}}},
     {"CPerCodeObject__RegisterPerCodeObject",
-     [](State& s, const Value* a) { return Register(s, a[1].o, a[2].o, true) ? NewNone() : nullptr; },
+     [](State& s, const Value* a) {
+       Owned key = Read(a[2].o, Body<CPerCodeObject>(a[2].o).fCodeObjectWeakRef);
+       return Register(s, a[1].o, a[2].o, key, true) ? NewNone() : nullptr;
+     },
      kClassMethod,
      {{"cls", kAny}, {"code_object", kAny}, {"per_code_object", kInstanceOf + kPerCodeObject}}},
     {"CPerCodeObject__GetPathnameToUse",
