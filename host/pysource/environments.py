@@ -113,7 +113,7 @@ def WithPackagesInPlace(site_dirs):
     """A dict from these folders, and from those that hold packages which setuptools has installed in place, each by itself.
 
     Of these only the topmost names of their packages can be imported, which the dict has for them; and None for the others.
-    One line of a module in a site directory has the paths of such packages.
+    One line of a module among the installed ones has the paths of such packages.
     """
     found = dict.fromkeys(map(os.path.realpath, site_dirs))
     names_in = collections.defaultdict(set)
@@ -123,7 +123,7 @@ def WithPackagesInPlace(site_dirs):
         folder = path.removesuffix("/" + name.replace(".", "/"))
         if folder != path and os.path.isdir(folder):
             names_in[os.path.realpath(folder)].add(name.partition(".")[0])
-    return {**found, **names_in, **found}
+    return found | {folder: names for folder, names in names_in.items() if folder not in found}
 
 
 def _ReadLines(site, files):

@@ -72,7 +72,7 @@ def IsDamage(error):
 
 def GetDefaultPath(py_config):
     """One for each installation and analysed Python. Without a home there is none."""
-    name = Checksum((config.kPackagesDir, py_config.version_triple, *py_config.fOlderVersions, py_config.fPlatform))
+    name = Checksum((config.kPackagesDir, *py_config.fVersions, py_config.fPlatform))
     cache = config.GetUserCacheDir()
     return kInMemory if cache.startswith("~") else os.path.join(cache, "analysis", f"{name:08x}.db")
 
@@ -81,7 +81,7 @@ def GetFormat(py_config):
     """Records mean the same only to the build that made them, and for the same Python."""
     library = os.stat(os.path.join(config.kPackagesDir, "libvexa.so"))
     build = (library.st_size, library.st_mtime_ns)
-    return Checksum((kSchema, build, py_config.version_triple, *py_config.fOlderVersions, py_config.fPlatform)) >> 1 or 1
+    return Checksum((kSchema, build, *py_config.fVersions, py_config.fPlatform)) >> 1 or 1
 
 
 class CFactFile:

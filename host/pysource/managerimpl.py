@@ -54,7 +54,7 @@ class CAnalysisFactory(CDestroyable):
         them it comes first; but not as their own package, whose submodules are reached through its primary file.
         """
         folder = package_loc and package_loc.fFilename
-        module = self._fFinders.Find(name, folder)
+        module = self._fFinders.GetFor(folder).Find(name, folder)
         if module is None:
             return []
         if from_stub and folder and name.strip(".") and self._fFinders.GetFor(folder).IsInTypeshed(folder):
@@ -62,7 +62,7 @@ class CAnalysisFactory(CDestroyable):
         return _Locations(module.GetFiles())
 
     def HasSeveralProjects(self):
-        return self._fFinders.fHasSeveral
+        return bool(self._fFinders.GetFor(None).fMembers)
 
     def FindProject(self, folder_loc):
         """The project around a folder: of several in one repository those count that are installed in place."""
@@ -70,7 +70,8 @@ class CAnalysisFactory(CDestroyable):
 
     def _FindPrimaryLocsForNames(self, names, folder_loc, force=False):
         """In the order of the names' texts, since what is scanned first decides what derived scans learn."""
-        modules = [self._fFinders.Find(name, folder_loc.fFilename) for name in sorted(names)]
+        finder = self._fFinders.GetFor(folder_loc.fFilename)
+        modules = [finder.Find(name, folder_loc.fFilename) for name in sorted(names)]
         return [module and location.CreateFromFilename(module.fPrimary) for module in modules]
 
     def FindBuiltinsLoc(self):
@@ -161,8 +162,9 @@ class CAnalysisFactory(CDestroyable):
             in_library = self.IsTypeshedLoc(loc)
             return stubs.GetStandInText(self.GetImportNameForLocation(loc), self.fPyConfig) if in_library else ""
         if loc.fUrl.endswith(".pyi") and (self.IsTypeshedLoc(loc) or self.IsSitePackagesModule(loc)):
-            return stubs.BlankDeadBranches(text, self.fPyConfig.version_triple, self.fPyConfig.fPlatform,
-                                           self.IsTypeshedLoc(loc), self.fPyConfig.fOlderVersions)
+            newest, *older = self.fPyConfig.fVersions
+            return stubs.BlankDeadBranches(text, newest, self.fPyConfig.fPlatform,
+                                           well_formed=self.IsTypeshedLoc(loc), older_versions=older)
         return text
 
 

@@ -15,7 +15,7 @@ kAlwaysFromLibrary = frozenset({"typing_extensions"})  # its special forms count
 class CModule:
     """Paths, all of them. A package has folders, in which its submodules are sought."""
     __slots__ = ("fName", "fPrimary", "fIsStandIn", "fSecondaries", "fFolders", "fStubFolders", "fInLibrary", "fChildren",
-                 "fIsData")
+                 "fCountsLast")
 
     def __init__(self, name, primary, is_stand_in):
         self.fName = name
@@ -25,11 +25,17 @@ class CModule:
         self.fFolders = []
         self.fStubFolders = []  # the same package in typeshed or in NAME-stubs
         self.fInLibrary = False
-        self.fIsData = False  # no module lies in its folders: it only counts where nothing else has its name
+        self.fCountsLast = False  # where nothing else has its name: no module lies in its folders, or only others import it
         self.fChildren = {}
 
     def GetFiles(self):
         return [self.fPrimary, *self.fSecondaries]
+
+    def AddFolders(self, others):
+        """What others import by the same name, for a package without __init__."""
+        others = [folder for folder in others if self.fFolders and folder not in self.fFolders]
+        self.fFolders += others
+        self.fSecondaries += [os.path.join(folder, "__init__.py") for folder in others]
 
     def AddStubs(self, stubs_module):
         self.fSecondaries += stubs_module.fSecondaries
@@ -37,42 +43,27 @@ class CModule:
 
 
 class CModuleFinders:
-    """That of the project, and those of its parts with environments of their own. Their answers hold for as long as the listings do.
+    """The project's, and those of its parts that have environments of their own. They hold for as long as the listings do.
 
-    Such a part imports as if it were opened alone, and then what the project has. All other files find last what only a part has.
+    Such a part imports as if it were opened alone, and then what the project has. All other files find last what only parts have.
     """
 
     def __init__(self, py_config, listings):
         project, *parts = py_config.fPaths
         self._fProject = CModuleFinder(py_config, project, listings)
-        self._fParts = {part.fProjectDir: CModuleFinder(py_config, part, listings, self._fProject) for part in parts}
+        self._fParts = {}  # by their folders, and those of their installed packages, which lie elsewhere behind a link
+        for part in parts:
+            installed = [folder for folder in part.fSiteDirs
+                         if os.path.basename(folder) in folders.kSiteFolderNames and folder not in project.fSiteDirs]
+            finder = CModuleFinder(py_config, part, listings, self._fProject)
+            for folder in part.fOwnDirs[0], *installed:
+                self._fParts.setdefault(folder, finder)
         self._fPartOf = {}
-        self.fHasSeveral = bool(self._fParts or self._fProject.fMembers)  # projects
 
     def GetFor(self, folder):
-        """The finder that knows to which modules the files there belong."""
-        return self._fParts and self._fParts.get(_FindAround(folder, self._fParts, self._fPartOf)) or self._fProject
-
-    def Find(self, name, folder):
-        """The module that a file in that folder (or None) imports by a name, which may be relative; or None."""
-        if not self._fParts:
-            return self._fProject.Find(name, folder)
-        data = None  # a folder that only counts where nothing else has its name
-        for module in filter(None, self._FindInTurn(name, folder)):
-            if self._fProject.HasCode(module):
-                return module
-            data = data or module
-        return data
-
-    def _FindInTurn(self, name, folder):
-        finder = self.GetFor(folder) if folder else self._fProject
-        yield finder.Find(name, folder)
-        if finder is not self._fProject:
-            module = self._fProject.Find(name, folder)
-            yield module if module and self._fProject.IsOwn(os.path.dirname(module.fPrimary)) else None
-        elif not name.startswith("."):
-            for part, finder in self._fParts.items():
-                yield finder.Find(name, part)
+        """The one for the files there: what they import, and to which modules they belong."""
+        part = folder and self._fParts and _FindAround(folder, self._fParts, self._fPartOf)
+        return self._fParts[part] if part else self._fProject
 
 
 class CModuleFinder:
@@ -82,15 +73,16 @@ class CModuleFinder:
         self._fConfig = py_config
         self._fPath = import_path
         self._fListings = listings
-        self._fAround = around  # the finder of the project that this part lies in
+        self._fAround = around  # that of the project which has this part
         self._fOwnDirs = import_path.fOwnDirs
-        in_place = set(filter(self._IsInPlace, import_path.fSiteDirs)).difference(self._fOwnDirs)
+        self._fOtherDirs = import_path.fSiteDirs | import_path.fLastDirs
+        in_place = set(filter(self._IsInPlace, self._fOtherDirs)).difference(self._fOwnDirs)
         self._fOwnRoots = {*self._fOwnDirs, *in_place}
         self._fLibraryDirs = [py_config.fTypeshedDir, *py_config.fLibraryDirs]
-        self._fRoots = {*self._fOwnDirs, *self._fLibraryDirs, *import_path.fSiteDirs}
+        self._fRoots = {*self._fOwnDirs, *self._fLibraryDirs, *self._fOtherDirs}
         # The projects of the repository that are installed in place. Their tests lie beside src/.
         self.fMembers = in_place | {os.path.dirname(folder) for folder in in_place if os.path.basename(folder) == "src"}
-        self._fAbsent = stubs.ReadAbsentModules(py_config.fTypeshedDir, import_path.fVersion)
+        self._fAbsent = stubs.ReadAbsentModules(py_config.fTypeshedDir, py_config.fVersions)
         self._fTopModules = {}
         self._fStartsWith = {}
         self._fStarts = {}
@@ -103,7 +95,7 @@ class CModuleFinder:
 
     def _IsInPlace(self, folder):
         """Whether it is installed because the project is, in place. What lies in an environment there is others'."""
-        project = self._fPath.fProjectDir
+        project = self._fOwnDirs[0]
         while folder != project and folders.IsWithin(folder, project) and not self._fListings[folder].fIsEnvironment:
             folder = os.path.dirname(folder)
         return folder == project
@@ -117,7 +109,7 @@ class CModuleFinder:
         return _FindAround(folder, self.fMembers, self._fMemberOf) if self.fMembers and self.IsOwn(folder) else None
 
     def GetProject(self, folder):
-        return self.GetMember(folder) or self._fPath.fProjectDir
+        return self.GetMember(folder) or self._fOwnDirs[0]
 
     def IsInTypeshed(self, folder):
         return self.GetRoot(folder) == self._fConfig.fTypeshedDir
@@ -130,9 +122,9 @@ class CModuleFinder:
 
     def IsInstalled(self, folder):
         root = self.GetRoot(folder)
-        if root in self._fPath.fSiteDirs and root not in self._fOwnRoots:
+        if root in self._fOtherDirs and root not in self._fOwnRoots:
             return True
-        below = folder[len(root):] if root == self._fPath.fProjectDir or root in self._fLibraryDirs else folder
+        below = folder[len(root):] if root == self._fOwnDirs[0] or root in self._fLibraryDirs else folder
         return not folders.kSiteFolderNames.isdisjoint(below.split(os.sep))
 
     def IsOwn(self, folder):
@@ -153,7 +145,7 @@ class CModuleFinder:
     def Find(self, name, folder):
         """The module that a file in that folder (or None) imports by a name, which may be relative; or None.
 
-        What the import path has comes first, then what lies around the file, from there upwards, and folders of data last.
+        What the import path has comes first, then what lies around the file, from there upwards, and then what counts last.
         But where a repository has several projects, each means its own modules and not those that another one has by that name,
         and its own tests also where others are installed.
         Some programs are started within a package all the same: a dotted name is sought there, too, as it must be there whole.
@@ -169,11 +161,11 @@ class CModuleFinder:
         if member and (top in kOfEachProject or module.fIsStandIn or self.IsOwn(os.path.dirname(module.fPrimary))):
             if own := self._FindIn(member, name):
                 return own
-        if module and not package.fIsData or not folder:
+        if module and not package.fCountsLast or not folder:
             return module
         starts, within_packages = self._GetStartsWith(top, folder)
         if starts:
-            packages = sorted(filter(None, [package, *self._FindFrom(starts, top)]), key=lambda package: package.fIsData)
+            packages = sorted(filter(None, [package, *self._FindFrom(starts, top)]), key=lambda package: package.fCountsLast)
             module = next(filter(None, (self._FindBelow(package, below) for package in packages)), None)
         if below and not module:
             module = next(self._FindFrom(within_packages, name), None)
@@ -240,10 +232,10 @@ class CModuleFinder:
     def _IsPackage(self, folder):
         return self._fListings[folder].HasModule("__init__")
 
-    def HasCode(self, module):
+    def _HasCode(self, module):
         """Whether modules lie in it, or at least packages."""
-        return not module.fIsData or any(self._IsPackage(os.path.join(folder, name)) for folder in module.fFolders
-                                         for name in self._fListings[folder].fFolders)
+        return not module.fCountsLast or any(self._IsPackage(os.path.join(folder, name)) for folder in module.fFolders
+                                             for name in self._fListings[folder].fFolders)
 
     def _FindBelow(self, module, name):
         for part in name.split(".") if name else ():
@@ -265,12 +257,24 @@ class CModuleFinder:
             return library
         if library:
             return self._Search(name, self._fOwnDirs, namespaces=False) or library
-        others = [*self._fOwnDirs, *(folder for folder, names in self._fPath.fSiteDirs.items() if names is None or name in names)]
-        stubs_package = self._Search(name, others, leaf=name + folders.kStubsSuffix)
-        module = self._Join(self._Search(name, others), stubs_package)
-        # A file belongs to one module, whoever imports it.
+        module = self._SearchOutside(name)
         known = module and self._fAround and self._fAround._GetTopModule(name, library_first)
-        return known if known and set(module.GetFiles()).issubset(known.GetFiles()) else module
+        is_same = known and known.fPrimary == module.fPrimary and known.fCountsLast == module.fCountsLast
+        return known if is_same and set(module.GetFiles()).issubset(known.GetFiles()) else module  # perhaps with more folders
+
+    def _SearchOutside(self, name):
+        """Without the library. Who has only folders or stubs of this name may find the rest with others."""
+        sites, last = [[folder for folder, names in dirs.items() if names is None or name in names]
+                       for dirs in (self._fPath.fSiteDirs, self._fPath.fLastDirs)]
+        dirs = [*self._fOwnDirs, *sites]
+        module = self._Search(name, dirs)
+        if last and (module is None or module.fIsStandIn):
+            dirs += last
+            if module and self._HasCode(module):
+                module.AddFolders(os.path.join(folder, name) for folder in last if name in self._fListings[folder].fFolders)
+            elif module := self._Search(name, dirs):
+                module.fCountsLast = True
+        return self._Join(module, self._Search(name, dirs, leaf=name + folders.kStubsSuffix))
 
     def _GetChild(self, package, leaf):
         if leaf not in package.fChildren:
@@ -347,7 +351,7 @@ class CModuleFinder:
         package = self._MakeModule(name, portions[0], "__init__")
         package.fSecondaries += [os.path.join(folder, "__init__.py") for folder in portions[1:]]
         package.fFolders = portions
-        package.fIsData = not any(self._fListings[folder].HasModules() for folder in portions)
+        package.fCountsLast = not any(self._fListings[folder].HasModules() for folder in portions)
         return package
 
     # ---- from a file to its module

@@ -4,18 +4,20 @@ import os
 import typing
 
 import config
-from pysource import environments, folders, pyprobe
+from pysource import environments, pyprobe
 from vexabase import location
 
 kProbeSeconds = 30
 
 
 class CImportPath(typing.NamedTuple):
-    """What the files of a project import from, or those of a part of it that has an environment of its own."""
-    fProjectDir: str
-    fVersion: tuple  # which tells what the library has
-    fOwnDirs: list
-    fSiteDirs: dict  # with the topmost names that count there, or None for all
+    """What the files of a project import from, or those of a part of it that has an environment of its own: folders, in order.
+
+    The dicts have the topmost names that can be imported from there, or None for all.
+    """
+    fOwnDirs: list  # the first one is that of the project, or of the part
+    fSiteDirs: dict
+    fLastDirs: dict  # for what nothing else has
 
 
 class CPyConfig:
@@ -27,7 +29,6 @@ class CPyConfig:
         self.fTypeshedDir = _FindStdlibStubs(config.GetTypeshedDir())
 
         said = pyprobe.Describe() if python is None else _AskInterpreter(os.fspath(python))
-        self.version_triple = said["version"]
         self.fPlatform = said["platform"]
         self.fLibraryDirs = [os.path.realpath(folder) for folder in said["library"]]
         self.fBuiltinModules = frozenset(said["modules"])
@@ -35,37 +36,36 @@ class CPyConfig:
         self.builtins_set = frozenset(said["names"])
 
         self._fInterpreterSiteDirs = environments.WithoutAddedDirs(said["site"])
-        self._fInterpreterVersion = said["version"][:2]
         self._fUsesEnvironment = python is None
         self.fPaths = self.python_path_locs = None
         self.FindImportPath()
-        # Also if they change later: the database is made for them.
-        newest, *self.fOlderVersions = sorted({path.fVersion for path in self.fPaths}, reverse=True)
-        if newest != self._fInterpreterVersion:
-            self.version_triple = (*newest, 0)
+        found = {environment and environment.GetVersion() or said["version"][:2] for environment in self._fEnvironments}
+        # The newest comes first. They stay if environments change later: the database is made for them.
+        self.fVersions = [said["version"] if each == said["version"][:2] else (*each, 0) for each in sorted(found, reverse=True)]
+        self.version_triple = self.fVersions[0]
 
     def FindImportPath(self):
         """Also while the project is open, since src/ and the environments may come and go. Gives whether it has changed."""
-        before = self.fPaths, self.python_path_locs  # of which only the latter are in order
+        before = self.fPaths, self.python_path_locs  # the latter, too, since dicts are equal in any order
         environment, of_parts = environments.FindEnvironments(self.fProjectDir) if self._fUsesEnvironment else (None, {})
+        self._fEnvironments = [environment, *of_parts.values()]
         site_dirs = environment.FindSiteDirs() if environment else environments.WithAddedDirs(self._fInterpreterSiteDirs)
-        project = self._MakePath([self.fProjectDir, *self.fPythonPathDirs], environment, site_dirs)
-        parts = [self._MakePath([part], found, found.FindSiteDirs()) for part, found in of_parts.items()]
-        for folder, names in (item for part in parts for item in part.fSiteDirs.items()):
-            if not any(folders.IsWithin(folder, part) for part in of_parts):  # the files there belong to no part
-                project.fSiteDirs.setdefault(folder, names)
+        project = self._MakePath(self.fProjectDir, site_dirs)
+        parts = [self._MakePath(part, found.FindSiteDirs()) for part, found in of_parts.items()]
+        for part in parts:
+            part.fLastDirs.update(dict.fromkeys(project.fOwnDirs))
+            for folder, names in (dict.fromkeys(part.fOwnDirs) | part.fSiteDirs).items():
+                project.fLastDirs.setdefault(folder, names)
         self.fPaths = [project, *parts]
-        self.fOwnDirs = project.fOwnDirs
-        self.fSiteDirs = list(dict.fromkeys(folder for path in self.fPaths for folder in path.fSiteDirs))
-        self.python_path_locs = list(map(location.CreateFromFilename, [*self.fOwnDirs, *self.fLibraryDirs, *self.fSiteDirs]))
+        self.fSiteDirs = [folder for folder in project.fSiteDirs | project.fLastDirs if folder not in project.fOwnDirs]
+        self.python_path_locs = list(map(location.CreateFromFilename, [*project.fOwnDirs, *self.fLibraryDirs, *self.fSiteDirs]))
         return before != (self.fPaths, self.python_path_locs)
 
-    def _MakePath(self, own_dirs, environment, site_dirs):
-        sources = os.path.join(own_dirs[0], "src")
-        if os.path.isdir(sources) and not os.path.exists(os.path.join(sources, "__init__.py")):
-            own_dirs = [*own_dirs, sources]
-        version = environment and environment.GetVersion() or self._fInterpreterVersion
-        return CImportPath(own_dirs[0], version, list(dict.fromkeys(own_dirs)), environments.WithPackagesInPlace(site_dirs))
+    def _MakePath(self, project, site_dirs):
+        sources = os.path.join(project, "src")
+        has_sources = os.path.isdir(sources) and not os.path.exists(os.path.join(sources, "__init__.py"))
+        own_dirs = dict.fromkeys([project, *self.fPythonPathDirs, *[sources] * has_sources])
+        return CImportPath(list(own_dirs), environments.WithPackagesInPlace(site_dirs), {})
 
 
 def _ExistingFolder(path):

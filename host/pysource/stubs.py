@@ -14,14 +14,14 @@ kComparisons = {ast.Eq: operator.eq, ast.NotEq: operator.ne, ast.Lt: operator.lt
 CClause = collections.namedtuple("CClause", "head body")
 
 
-def ReadAbsentModules(stubs_dir, version):
-    """The modules of typeshed that this version of Python doesn't have."""
+def ReadAbsentModules(stubs_dir, versions):
+    """The modules of typeshed that none of these versions of Python has."""
     try:
         with open(os.path.join(stubs_dir, "VERSIONS"), encoding="utf-8", errors="replace") as file:
             rows = [row.partition("#")[0].partition(":") for row in file]
     except OSError:
         return frozenset()
-    spans = {span: _SpanHolds(span, version[:2]) for span in {span for _, _, span in rows}}
+    spans = {span: any(_SpanHolds(span, version[:2]) for version in versions) for span in {span for _, _, span in rows}}
     return frozenset(name for name, _, span in rows if not spans[span])
 
 
@@ -47,7 +47,7 @@ def GetStandInText(module_name, py_config):
 def BlankDeadBranches(text, version, platform, well_formed=False, older_versions=()):
     """Leaves of each `if` about version and platform the branch that holds, under `if 1:`. All rows keep their numbers.
 
-    What only an older version has stays where that counts, too, and the newer ones have nothing in its place.
+    What only an older version has stays where that counts, too, unless a newer one has something in its place.
     A text with a syntax error stays as it is. Looking for one costs ten times the rest: `well_formed` says there is none.
     """
     if "sys.version_info" not in text and "sys.platform" not in text:
@@ -57,7 +57,7 @@ def BlankDeadBranches(text, version, platform, well_formed=False, older_versions
             ast.parse(text)
         lines = [line for line in stmtspan.LogicalsForText(text + "\n") if not stmtspan.IsWhitespaceLogical(line)]
         rows = text.split("\n")
-        _BlankIn(lines, rows, [{"version_info": (*each, "final", 0), "platform": platform} for each in (version, *older_versions)])
+        _BlankIn(lines, rows, [{"version_info": (*version, "final", 0), "platform": platform} for version in (version, *older_versions)])
     except (SyntaxError, ValueError, RecursionError, MemoryError):
         return text
     return "\n".join(rows)
@@ -67,21 +67,21 @@ class _CUndecided(Exception):
     pass
 
 
-def _BlankIn(lines, rows, versions):
+def _BlankIn(lines, rows, pythons):
     for clauses in _SplitIntoStatements(lines):
         head, body = clauses[0]
         if head.fType == stmtspan.kClassDef:
-            _BlankIn(body, rows, versions)
+            _BlankIn(body, rows, pythons)
         elif head.fType == stmtspan.kIfBeginning:
             try:
-                live = [clause.body for facts in versions for clause in clauses if _Holds(clause, rows, facts)]
+                live = [clause.body for facts in pythons for clause in clauses if _Holds(clause, rows, facts)]
             except (_CUndecided, TypeError, LookupError):
                 continue
             if not live:
                 _Blank(rows, head.fFirstLine, _EndOf(clauses[-1]))
             elif live[0]:  # unless it stands in the row of its `if` or `else`
                 _BlankAround(clauses, live[0], rows)
-                _BlankIn(live[0], rows, versions)
+                _BlankIn(live[0], rows, pythons)
 
 
 def _SplitIntoStatements(lines):
