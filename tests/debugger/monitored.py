@@ -493,6 +493,20 @@ def a_thread_uses_what_the_server_made_for_it():
 
 
 @check
+def the_server_and_a_new_thread_make_one_state():
+    m = load()
+    lock, made = threading.Lock, []
+
+    def meanwhile():
+        threading.Lock = lock
+        made.append(m.CPerThread.GetPerThread(5))
+        return lock()
+    threading.Lock = meanwhile
+    made.append(m.CPerThread.GetPerThread(5))
+    same(made, m.CPerThread.GetAllPerThreads() * 2)
+
+
+@check
 def a_thread_is_known_while_its_events_are_on():
     m = load()
     with watching({"PY_START": m.CInitialCallback(EVENTS["PY_START"], lambda *arguments: None, True).Callback}):

@@ -50,10 +50,11 @@ bool WatchThreadEnd(State& s, PyObject* self) {
   return py.PyDict_SetItem(dict, s._gThreadStateDictKey, capsule) == 0;
 }
 
-Owned RegisterThread(State& s, PyObject* self, bool) {
+Owned RegisterThread(State& s, PyObject* self, bool replace) {
   Owned threads = ClassAttribute(s, kPerThread, "_fPerThreadDict"), id = Read(self, Body<CPerThread>(self).fThreadId);
-  bool done = WatchThreadEnd(s, self) && threads && id && py.PyObject_SetItem(threads, id, self) == 0;
-  return Owned::Share(done ? self : nullptr);
+  if (!WatchThreadEnd(s, self) || !threads || !id) return {};
+  if (!replace) return CallMethod(threads, "setdefault", id, self);
+  return Owned::Share(py.PyObject_SetItem(threads, id, self) == 0 ? self : nullptr);
 }
 
 Owned PerThreadOfThreadStateDict(State& s) {
