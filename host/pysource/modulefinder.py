@@ -82,7 +82,7 @@ class CModuleFinder:
         self._fRoots = {*self._fOwnDirs, *self._fLibraryDirs, *self._fOtherDirs}
         # The projects of the repository that are installed in place. Their tests lie beside src/.
         self.fMembers = in_place | {os.path.dirname(folder) for folder in in_place if os.path.basename(folder) == "src"}
-        self._fAbsent = stubs.ReadAbsentModules(py_config.fTypeshedDir, py_config.fVersions)
+        self._fAbsent = stubs.ReadAbsentModules(py_config.fTypeshedDir, *py_config.fVersions)
         self._fTopModules = {}
         self._fStartsWith = {}
         self._fStarts = {}

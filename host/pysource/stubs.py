@@ -14,7 +14,7 @@ kComparisons = {ast.Eq: operator.eq, ast.NotEq: operator.ne, ast.Lt: operator.lt
 CClause = collections.namedtuple("CClause", "head body")
 
 
-def ReadAbsentModules(stubs_dir, versions):
+def ReadAbsentModules(stubs_dir, *versions):
     """The modules of typeshed that none of these versions of Python has."""
     try:
         with open(os.path.join(stubs_dir, "VERSIONS"), encoding="utf-8", errors="replace") as file:
