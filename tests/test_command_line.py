@@ -404,6 +404,12 @@ def test_no_more_compilers_start_at_once_than_fit_into_memory(tmp_path, availabl
     assert done.stdout == f"{jobs}\n"
 
 
+def test_a_build_leads_to_no_place_by_its_name():
+    """So a copy of the checkout runs its own code, also where nothing can be written."""
+    links = [path.readlink() for path in pathlib.Path(config.kPackagesDir).rglob("*.py")]
+    assert links and not [link for link in links if link.is_absolute()]
+
+
 @pytest.mark.parametrize("commands", [{"id": "1000", "apt-get": ""}, {}], ids=["not root", "no apt"])
 def test_who_cannot_install_packages_is_told_all_that_are_missing_at_once(tmp_path, commands):
     done = run_with_commands(tmp_path, {"bash": None, "dirname": None, **commands}, TOP / "test")
