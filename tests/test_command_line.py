@@ -410,6 +410,27 @@ def test_a_build_leads_to_no_place_by_its_name():
     assert links and not [link for link in links if link.is_absolute()]
 
 
+def test_a_cache_that_lies_elsewhere_serves_on(tmp_path):
+    """Its programs name the place of their loader. Where the cache was copied by hard links, the first one keeps its own."""
+    shutil.copytree(TOP / "tools", tmp_path / "tools")
+    done = subprocess.run(["bash", "-c", """source tools/toolchain
+open_archive() { return 1; }  # fetches nothing
+list=$(cksum <<<"$LAID_PACKAGES")
+top=first/python-${list% *} program=/bin/true
+loader=$(patchelf --print-interpreter $program)
+mkdir -p "$top/root/usr/bin" "$top/root${loader%/*}"
+cp -L "$loader" "$(dirname "$(readlink -f "$loader")")/libc.so.6" "$top/root${loader%/*}"
+cp $program "$top/root/usr/bin/python3.14"
+ln -s python3.14 "$top/root/usr/bin/python3"
+echo "$LAID_PACKAGES" >"$top/complete"
+VEXA_CACHE=$PWD/first; lay_packages "$PWD/$top" forky amd64 $LAID_PACKAGES 2>/dev/null
+cp -al first second; mv first gone; laid=$(cksum <"gone/${top#*/}/root/usr/bin/python3")
+VEXA_CACHE=$PWD/second; find_python release; "$PYTHON" && find_python release && echo "$PYTHON"
+[ "$laid" = "$(cksum <"gone/${top#*/}/root/usr/bin/python3")" ]"""], cwd=tmp_path, capture_output=True, text=True,
+                          env={**os.environ, "VEXA_PYTHON": "", "LD_PRELOAD": ""})
+    assert (done.returncode, done.stderr.count("\n")) == (0, 1) and done.stdout.startswith(f"{tmp_path}/second/"), done
+
+
 @pytest.mark.parametrize("commands", [{"id": "1000", "apt-get": ""}, {}], ids=["not root", "no apt"])
 def test_who_cannot_install_packages_is_told_all_that_are_missing_at_once(tmp_path, commands):
     done = run_with_commands(tmp_path, {"bash": None, "dirname": None, **commands}, TOP / "test")
