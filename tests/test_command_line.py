@@ -397,17 +397,88 @@ def test_what_root_builds_belongs_to_the_owner_of_the_checkout(tmp_path):
 
 
 @pytest.mark.parametrize("available, limit, jobs", [
-    (20, "", ""), (20, "max", ""), (20, 1 << 63, ""), (2.1, "", 4), (20, 2 << 30, 4), (1, 2 << 30, 2), (20, 300 << 20, 1)])
+    (20, "", 8), (20, "max", 8), (20, 1 << 63, 8), (2.1, "", 4), (20, 2 << 30, 4), (1, 2 << 30, 2), (20, 300 << 20, 1)])
 def test_no_more_compilers_start_at_once_than_fit_into_memory(tmp_path, available, limit, jobs):
     commands = {"cat": f"MemAvailable: {int(available * 2**20)} kB\n{limit}", "nproc": "8", "awk": None}
     done = run_with_commands(tmp_path, commands, shutil.which("bash"), "-c", 'source tools/toolchain; find_jobs; echo "$JOBS"')
     assert done.stdout == f"{jobs}\n"
 
 
+@pytest.mark.parametrize("terminal", [False, True], ids=["a pipe", "a terminal"])
+def test_a_build_that_lasts_tells_how_far_it_is(tmp_path, terminal):
+    """On a terminal in one line, which is gone in the end. What a compiler says is shown, and the status kept."""
+    steps = [*(f"building {n} of 9: shop.cpp" for n in range(5)), "shop.cpp:1:2: error: no", "building 5 of 9: item.cpp"]
+    for name, does in {"cmake": ":", "ninja": "cat <<'END'\n" + "\n".join(steps) + "\nEND\nexit 3"}.items():
+        (tmp_path / name).write_text(f"#!/bin/sh\n{does}\n")
+        (tmp_path / name).chmod(0o755)
+    (tmp_path / "build").mkdir()
+    script = f"source '{TOP}/tools/toolchain'; unset SECONDS; SECONDS='now += 2'; build_in build"  # 2 s pass between any two looks
+    shown, end = os.openpty() if terminal else os.pipe()
+    done = subprocess.run(["bash", "-c", script], cwd=tmp_path, stdout=subprocess.PIPE, stderr=end,
+                          env={**os.environ, "PATH": f"{tmp_path}:{os.environ['PATH']}", "TERM": "xterm"})
+    said = os.read(shown, 9999).decode().replace("\r\n", "\n")
+    os.close(shown)
+    os.close(end)
+    assert (done.returncode, done.stdout) == (3, b"")
+    assert said == "building 2 of 9\nshop.cpp:1:2: error: no\n" if not terminal else "\x1b[K".join([
+        "", "building 2 of 9\r", "building 3 of 9\r", "building 4 of 9\r", "shop.cpp:1:2: error: no\n", "building 5 of 9\r", ""])
+
+
+@pytest.fixture
+def build_small(tmp_path):
+    """Builds a library of two lines in a folder, as tools/build does ours."""
+    (tmp_path / "ccache").write_text('#!/bin/sh\nexec "$@"\n')  # it would hide what is compiled again
+    (tmp_path / "ccache").chmod(0o755)
+    environment = {**os.environ, "PATH": f"{tmp_path}:{os.environ['PATH']}", "VEXA_PYTHON": sys.executable, "LD_PRELOAD": ""}
+
+    def build(folder, *before):
+        if not folder.exists():
+            shutil.copytree(TOP / "tools", folder / "tools")
+            (folder / "price.hpp").write_text("inline int price() { return 3; }\n")
+            (folder / "shop.cpp").write_text("#include <price.hpp>\nint sell() { return price(); }\n")
+            (folder / "CMakeLists.txt").write_text("""cmake_minimum_required(VERSION 3.20)
+project(small CXX)
+add_library(vexa SHARED shop.cpp)
+target_include_directories(vexa PRIVATE ${CMAKE_SOURCE_DIR})
+set_target_properties(vexa PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/python)
+""")
+        done = subprocess.run([*before, folder / "tools/build"], env=environment, capture_output=True, text=True)
+        assert done.returncode == 0, done.stderr
+        return (folder / "build/python/libvexa.so").stat().st_mtime_ns
+
+    return build
+
+
+def test_a_checkout_may_have_almost_any_name(tmp_path, build_small):
+    """And what is built there is built again only after an edit."""
+    folder = tmp_path / "Tom's C# & R, $5 (für 50% *)"
+    built = build_small(folder)
+    assert build_small(folder) == built
+    (folder / "price.hpp").write_text("inline int price() { return 4; }\n")
+    assert build_small(folder) > built
+
+
+def test_a_copied_checkout_is_built_though_the_first_ones_place_cannot_be_read(tmp_path, build_small):
+    build_small(tmp_path / "closed/first")
+    shutil.copytree(tmp_path / "closed/first", tmp_path / "second")
+    (tmp_path / "closed").chmod(0)
+    try:
+        build_small(tmp_path / "second", *BOUND_BY_RIGHTS)
+    finally:
+        (tmp_path / "closed").chmod(0o755)
+
+
 def test_a_build_leads_to_no_place_by_its_name():
     """So a copy of the checkout runs its own code, also where nothing can be written."""
     links = [path.readlink() for path in pathlib.Path(config.kPackagesDir).rglob("*.py")]
     assert links and not [link for link in links if link.is_absolute()]
+
+
+@pytest.mark.parametrize("name", ["/proc/cache", "a;b", "a:b", "a|b", "[1]", 'a"b', "a\\b", "${x}"])
+def test_where_no_cache_can_be_one_line_says_that_another_folder_will_do(tmp_path, name):
+    done = subprocess.run(["bash", "-c", "source tools/toolchain; lock_cache"], cwd=TOP, capture_output=True, text=True,
+                          env={**os.environ, "VEXA_CACHE": str(tmp_path / name)})
+    assert done.returncode and done.stderr.count("\n") == 1 and f"{tmp_path / name}" in done.stderr and "VEXA_CACHE" in done.stderr
 
 
 def test_a_cache_that_lies_elsewhere_serves_on(tmp_path):
