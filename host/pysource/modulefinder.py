@@ -258,9 +258,10 @@ class CModuleFinder:
         if library:
             return self._Search(name, self._fOwnDirs, namespaces=False) or library
         module = self._SearchOutside(name)
+        # The project may know more folders of it.
         known = module and self._fAround and self._fAround._GetTopModule(name, library_first)
         is_same = known and known.fPrimary == module.fPrimary and known.fCountsLast == module.fCountsLast
-        return known if is_same and set(module.GetFiles()).issubset(known.GetFiles()) else module  # perhaps with more folders
+        return known if is_same and set(module.GetFiles()).issubset(known.GetFiles()) else module
 
     def _SearchOutside(self, name):
         """Without the library. Who has only folders or stubs of this name may find the rest with others."""

@@ -57,7 +57,8 @@ def BlankDeadBranches(text, version, platform, well_formed=False, older_versions
             ast.parse(text)
         lines = [line for line in stmtspan.LogicalsForText(text + "\n") if not stmtspan.IsWhitespaceLogical(line)]
         rows = text.split("\n")
-        _BlankIn(lines, rows, [{"version_info": (*version, "final", 0), "platform": platform} for version in (version, *older_versions)])
+        pythons = [{"version_info": (*each, "final", 0), "platform": platform} for each in (version, *older_versions)]
+        _BlankIn(lines, rows, pythons)
     except (SyntaxError, ValueError, RecursionError, MemoryError):
         return text
     return "\n".join(rows)
