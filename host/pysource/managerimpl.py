@@ -54,10 +54,11 @@ class CAnalysisFactory(CDestroyable):
         them it comes first; but not as their own package, whose submodules are reached through its primary file.
         """
         folder = package_loc and package_loc.fFilename
-        module = self._fFinders.GetFor(folder).Find(name, folder)
+        finder = self._fFinders.GetFor(folder)
+        module = finder.Find(name, folder)
         if module is None:
             return []
-        if from_stub and folder and name.strip(".") and self._fFinders.GetFor(folder).IsInTypeshed(folder):
+        if from_stub and folder and name.strip(".") and finder.IsInTypeshed(folder):
             return _Locations([*module.fSecondaries, module.fPrimary])
         return _Locations(module.GetFiles())
 
