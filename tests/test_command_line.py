@@ -2,6 +2,7 @@
 import fcntl
 import os
 import pathlib
+import shlex
 import shutil
 import signal
 import subprocess
@@ -14,6 +15,7 @@ import config
 from interpreters import DEBUGGER, interpreters, run, version
 
 TOP = pathlib.Path(__file__).parent.parent
+TOOLCHAIN = shlex.quote(str(TOP / "tools/toolchain"))
 SHOP = "examples/shop.py"
 PYTHON = f"python3.{sys.version_info.minor}"
 UNHURRIED = """import runpy
@@ -412,7 +414,7 @@ def test_a_build_that_lasts_tells_how_far_it_is(tmp_path, terminal):
         (tmp_path / name).write_text(f"#!/bin/sh\n{does}\n")
         (tmp_path / name).chmod(0o755)
     (tmp_path / "build").mkdir()
-    script = f"source '{TOP}/tools/toolchain'; unset SECONDS; SECONDS='now += 2'; build_in build"  # 2 s pass between any two looks
+    script = f"source {TOOLCHAIN}; unset SECONDS; SECONDS='now += 2'; build_in build"  # 2 s pass between any two looks
     shown, end = os.openpty() if terminal else os.pipe()
     done = subprocess.run(["bash", "-c", script], cwd=tmp_path, stdout=subprocess.PIPE, stderr=end,
                           env={**os.environ, "PATH": f"{tmp_path}:{os.environ['PATH']}", "TERM": "xterm"})
@@ -482,7 +484,9 @@ def test_where_no_cache_can_be_one_line_says_that_another_folder_will_do(tmp_pat
 
 
 def test_a_cache_that_lies_elsewhere_serves_on(tmp_path):
-    """Its programs name the place of their loader. Where the cache was copied by hard links, the first one keeps its own."""
+    """Its programs name the place of their loader, and are told another, though that may be interrupted at first. Where the
+    cache was copied by hard links, the first one keeps its own.
+    """
     shutil.copytree(TOP / "tools", tmp_path / "tools")
     done = subprocess.run(["bash", "-c", """source tools/toolchain
 open_archive() { return 1; }  # fetches nothing
@@ -492,11 +496,14 @@ loader=$(patchelf --print-interpreter $program)
 mkdir -p "$top/root/usr/bin" "$top/root${loader%/*}"
 cp -L "$loader" "$(dirname "$(readlink -f "$loader")")/libc.so.6" "$top/root${loader%/*}"
 cp $program "$top/root/usr/bin/python3.14"
+cp $program "$top/root/usr/bin/python3.15"
 ln -s python3.14 "$top/root/usr/bin/python3"
 echo "$LAID_PACKAGES" >"$top/complete"
 VEXA_CACHE=$PWD/first; lay_packages "$PWD/$top" forky amd64 $LAID_PACKAGES 2>/dev/null
 cp -al first second; mv first gone; laid=$(cksum <"gone/${top#*/}/root/usr/bin/python3")
-VEXA_CACHE=$PWD/second; find_python release; "$PYTHON" && find_python release && echo "$PYTHON"
+VEXA_CACHE=$PWD/second
+(mv() { command mv "$@"; kill -9 $BASHPID; }; find_python release) 2>/dev/null
+find_python release; "$PYTHON" && "${PYTHON%4}5" && find_python release && echo "$PYTHON"
 [ "$laid" = "$(cksum <"gone/${top#*/}/root/usr/bin/python3")" ]"""], cwd=tmp_path, capture_output=True, text=True,
                           env={**os.environ, "VEXA_PYTHON": "", "LD_PRELOAD": ""})
     assert (done.returncode, done.stderr.count("\n")) == (0, 1) and done.stdout.startswith(f"{tmp_path}/second/"), done
@@ -521,7 +528,7 @@ def test_a_folder_that_is_only_looked_at_runs_nothing(tmp_path, python):
     done = run_with_commands(tmp_path, dict.fromkeys(["bash", *python]), shutil.which("bash"), "-c", f"""
 cd '{here}'
 export PATH=$PATH: PYTHONPATH=:/with\\ space:::.lib:
-source '{TOP}/tools/toolchain'
+source {TOOLCHAIN}
 find_python release; find_xdist
 echo "$PYTHONPATH $PYTHON" """)
     found = f"{tmp_path}/{PYTHON}" if python else ""

@@ -372,9 +372,10 @@ def reprs_and_frames():
     describe = native("get_dprintf_frame_str1", c_char_p, c_void_p)
     same(describe(None), b"<NULL>")
     code = sys._getframe().f_code
-    line, of, where = describe(id(sys._getframe())).decode("ascii").partition(" of ")
-    same(where, "%s (%s: %d)" % (code.co_name, code.co_filename, code.co_firstlineno))
-    same(line, "line %d" % (code.co_firstlineno + 11))
+    line, of, where = describe(id(sys._getframe())).partition(b" of ")
+    expected = "%s (%s: %d)" % (code.co_name, code.co_filename, code.co_firstlineno)
+    same(where, expected if isinstance(expected, bytes) else expected.encode("utf-8"))
+    same(line, text("line %d" % (code.co_firstlineno + 11)))
 
 
 # ----------------------------------------------------------------------------------------------------------------------

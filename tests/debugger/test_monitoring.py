@@ -1,9 +1,10 @@
 """Execution monitoring in every interpreter of this machine that offers it."""
 import pathlib
+import shutil
 
 import pytest
 
-from interpreters import interpreters, run, version
+from interpreters import DEBUGGER, interpreters, run, version
 
 NEW_ENOUGH = [name for name in interpreters() if version(name) >= (3, 12)]
 TESTS = pathlib.Path(__file__).parent
@@ -18,6 +19,12 @@ class TestMonitoring:
     @pytest.mark.slow
     def test_threads_fork_and_end(self, interpreter, module, tmp_path):
         assert run(interpreter, "-W", "ignore", TESTS / "monitored_threads.py", module, tmp_path) == ("", 0)
+
+
+def test_the_modules_may_be_copied_to_where_the_program_runs(tmp_path):
+    shutil.copytree(DEBUGGER, tmp_path / "copy", symlinks=True)
+    for name in NEW_ENOUGH[-1:]:
+        assert run(name, "-W", "ignore", "-c", "import eventsentry, eventsentrygen", PYTHONPATH=tmp_path / "copy") == ("", 0)
 
 
 @pytest.mark.parametrize("module", ["eventsentry", "eventsentrygen"])
