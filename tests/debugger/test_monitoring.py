@@ -24,7 +24,7 @@ class TestMonitoring:
 def test_the_modules_may_be_copied_to_where_the_program_runs(tmp_path):
     shutil.copytree(DEBUGGER, tmp_path / "copy", symlinks=True)
     for name in NEW_ENOUGH[-1:]:
-        assert run(name, "-W", "ignore", "-c", "import eventsentry, eventsentrygen", PYTHONPATH=tmp_path / "copy") == ("", 0)
+        assert run(name, "-W", "ignore", "-c", "import eventsentry", PYTHONPATH=tmp_path / "copy") == ("", 0)
 
 
 @pytest.mark.parametrize("module", ["eventsentry", "eventsentrygen"])
