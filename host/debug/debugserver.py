@@ -44,13 +44,15 @@ class DebugServer(object):
         here = __file__[:-1] if __file__.endswith(("c", "o")) else __file__
         runwatch.init(idle_period, exceptions, self.install_thread_hooks, checksum, lambda: self.idle(),
                       lambda frame: self.stop("line", frame), lambda frame, value: self.stop("return", frame, value),
-                      lambda frame, info: self.stop("exception", frame, info), lambda: None, None, original_import,
+                      lambda frame, info: self.stop("exception", frame, info), lambda: None,
+                      confirm_forks_of_uwsgi if "uwsgi" in sys.modules else None, original_import,
                       {os.path.abspath(here): 1})
         runwatch.set_exc_catch_info_list([CatchInfo("run"), CatchInfo(bootstrap_inner.__code__.co_name, "threading"),
                                           CatchInfo("_bootstrap", "multiprocessing.process")])
         atexit.register(runwatch.atexit_func)
         if hasattr(os, "register_at_fork"):
             os.register_at_fork(after_in_child=runwatch.fork_ok)
+        confirm_forks_of_uwsgi()
         sys.breakpointhook = runwatch.breakpointhook
 
     def stop(self, kind, frame, value=None):
@@ -68,7 +70,7 @@ class DebugServer(object):
 
     def install_thread_hooks(self, install):
         threading.settrace(runwatch.bootstrap_new_thread if install else None)
-        setattr(threading.Thread, BOOTSTRAP, with_farewell if install else bootstrap_inner)
+        setattr(thread_class, BOOTSTRAP, with_farewell if install else bootstrap_inner)
 
     def set_break(self, path, line, condition=None, ignore_count=0, temporary=0):
         return self.set_breaks(path, [line], condition, ignore_count, temporary)[0]
@@ -116,7 +118,8 @@ class DebugServer(object):
 original_import = builtins.__import__
 IMPORTERS = "<frozen importlib._", "<frozen zipimport>"
 BOOTSTRAP = "_bootstrap_inner" if sys.version_info[0] > 2 else "_Thread__bootstrap_inner"
-bootstrap_inner = threading.Thread.__dict__[BOOTSTRAP]
+thread_class = next(c for c in threading.Thread.__mro__ if BOOTSTRAP in vars(c))    # gevent puts a subclass in its place
+bootstrap_inner = vars(thread_class)[BOOTSTRAP]
 
 
 def exits():
@@ -126,6 +129,22 @@ def exits():
 
 def others_run():
     return any(not thread.daemon for thread in threading.enumerate() if thread is not threading.current_thread())
+
+
+def confirm_forks_of_uwsgi(imported=None):
+    """It forks in C, which os.register_at_fork isn't told of, and then calls this hook: the one that the program has set by now,
+    or that `uwsgidecorators` sets when it is imported."""
+    uwsgi = sys.modules.get("uwsgi")
+    hook = getattr(uwsgi, "post_fork_hook", None)
+    if not uwsgi or hasattr(hook, "confirms"):
+        return
+
+    def after_fork():
+        runwatch.fork_ok()                  # first, as the program's own may fail
+        if hook:
+            hook()
+    after_fork.confirms = True
+    uwsgi.post_fork_hook = after_fork
 
 
 def with_farewell(thread, run=bootstrap_inner, farewell=runwatch.thread_exiting):

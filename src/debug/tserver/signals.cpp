@@ -74,7 +74,7 @@ static PyObject* find_handler(PyObject* traceback) {
   Owned running(get_thread_state_frame(py.PyThreadState_Get()));
   for (PyFrameObject* interrupted = running; is_traceback(traceback); traceback = borrow_traceback_next(traceback)) {
     PyFrameObject* function = borrow_traceback_frame(traceback);
-    if (interrupted && is_handler(function, interrupted, registered)) return traceback;
+    if (interrupted && function && is_handler(function, interrupted, registered)) return traceback;
     interrupted = function;
   }
   return nullptr;

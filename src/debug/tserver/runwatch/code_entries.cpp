@@ -92,6 +92,8 @@ tCodeObjectEntry* LookupCodeObjectEntry(tCOPathnameTable* table, PyCodeObject* c
   return static_cast<tCodeObjectEntry*>(extra);
 }
 
+void keep_entries_in_table() { sExtraIndex = kNoSlot; }
+
 // --- pathnames
 
 int RegisterCOPathname(tCOPathnameTable* table, PyCodeObject* code, const char* pathname, bool overwrite) {

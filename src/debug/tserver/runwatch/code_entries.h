@@ -36,6 +36,7 @@ struct tCOPathnameTable {
 
 void InitCOPathnameTable(tCOPathnameTable* table, tFileOpsData* file_ops);
 tCodeObjectEntry* LookupCodeObjectEntry(tCOPathnameTable* table, PyCodeObject* code, bool create);
+void keep_entries_in_table();  // from now on: each interpreter numbers the slots of its code objects anew
 
 int RegisterCOPathname(tCOPathnameTable* table, PyCodeObject* code, const char* pathname, bool overwrite);
 const char* LookupCOPathname(tCOPathnameTable* table, PyCodeObject* code);

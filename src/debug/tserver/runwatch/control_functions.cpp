@@ -73,7 +73,7 @@ static PyObject* fork_ok(PyObject*, PyObject*) {
 
 static PyObject* atexit_func(PyObject*, PyObject* args) {
   if (!parse(args, ":atexit_func")) return nullptr;
-  idle_thread_atexit_func();
+  tracer_leave_interpreter();
   return NewNone();
 }
 

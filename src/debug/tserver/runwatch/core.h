@@ -31,6 +31,7 @@ struct tTracerCore {
   PyObject *install_thread_hooks_cb, *get_checksum_cb, *idle_cb, *line_cb, *return_cb, *exception_cb, *quit_cb;
   PyObject* internal_modules_map;
   PyObject* module;
+  PyObject* sys_modules;     // tells the interpreter of the server from others that the process has, or had
   PyObject* trace_dispatch;  // the module's function of that name; also marks our trace function in a thread state
 
   int idle_check_count;
@@ -88,6 +89,7 @@ void tracer_reset();
 void tracer_destroy();
 int tracer_start_trace();
 void tracer_stop_trace();
+void tracer_leave_interpreter();  // when it ends; others may go on, or begin
 void tracer_fork_ok();
 const char* register_module_direct(PyObject* module);  // the module's full pathname
 

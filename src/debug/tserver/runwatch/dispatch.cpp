@@ -120,7 +120,8 @@ static bool pass_over_if_quiet(PyFrameObject* frame, int event, PyObject* arg) {
   if (event > PyTrace_RETURN) return true;
   tThreadData* thread = find_thread_data(&gSelf.threads, py.PyThreadState_Get());
   if (!thread || gDPrintfFile) return false;
-  if (gSelf.debug_thread_cb && thread->should_debug != 1) return thread->should_debug == 0;  // -1: not asked yet
+  if (gSelf.debug_thread_cb && thread->should_debug != 1)  // -1: not asked yet
+    return thread->should_debug == 0 && !(event == PyTrace_RETURN && frame == thread->bot_frame);
   if (thread->stop_frame || thread->sub_language_hook) return false;
   ++gSelf.dispatch_count;
   switch (event) {
@@ -153,12 +154,9 @@ static bool goes_on_in_library(tDispatchCtx* ctx) {
 // Where one thread is debugged at a time, the others run untraced beside its stop. What begins then may go on when the
 // stop has ended, and its breakpoints count from there.
 static void note_untraced_event(tThreadData* thread, PyFrameObject* frame, int event) {
-  if (event == PyTrace_CALL) {
-    gSelf.calls_missed = true;
-    if (thread->bot_frame == py.Py_None && should_debug_thread(thread)) ReplaceRef(thread->bot_frame, frame);
-  } else if (event == PyTrace_RETURN && frame == thread->bot_frame) {
-    ReplaceRef(thread->bot_frame, py.Py_None);
-  }
+  if (event != PyTrace_CALL) return;
+  gSelf.calls_missed = true;
+  if (thread->bot_frame == py.Py_None && should_debug_thread(thread)) ReplaceRef(thread->bot_frame, frame);
 }
 
 // --- dispatch
@@ -276,6 +274,7 @@ static int run_trace_call(tThreadData* thread, PyFrameObject* frame, int event, 
       }
       ThreadInUse in_use(thread);
       result = run_trace_call(thread, frame, event, arg, idle_call_due);
+      if (event == PyTrace_RETURN && result == 0) let_go_of_ended_frame(thread, frame, arg);
     } while (result == kAgain);
   }
   if (gSelf.save_and_restore_errno) errno = saved_errno;

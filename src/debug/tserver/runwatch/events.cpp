@@ -15,9 +15,9 @@ bool call_for_stop(tDispatchCtx* ctx, PyObject* callback, PyObject* argument) {
   SavedError saved;
   Owned held = Owned::Share(callback);
   if (call_server(held, ctx->frame, argument)) return true;
-  if (!drop_error(kLogInternalFailures, "Exception in a callback of the debug server\n")) return false;
+  bool interrupted = drop_error(kLogInternalFailures, "Exception in a callback of the debug server\n");
   set_stepping(ctx->thread, nullptr, false, py.Py_None, -1, -1);  // the program runs on, and gets the interrupt
-  return true;
+  return interrupted;
 }
 
 void stop_tracing(tDispatchCtx* ctx, const char* why) {
@@ -207,10 +207,10 @@ static Owned unreported_exception(tDispatchCtx* ctx) {
 }
 
 // A frame that a generator or coroutine left by yielding will go on: that is no return.
-static bool is_yield(tDispatchCtx* ctx) {
+static bool is_yield(PyFrameObject* frame, PyObject* arg) {
   constexpr int kYield = 3;
   int event = get_thread_state_what_event(py.PyThreadState_Get());
-  return event >= 0 ? event == kYield : !left_by_exception(ctx->arg) && get_frame_suspended_generator(ctx->frame);
+  return event >= 0 ? event == kYield : !left_by_exception(arg) && get_frame_suspended_generator(frame);
 }
 
 static bool is_wrapped_value(PyObject* o) {
@@ -226,7 +226,7 @@ static bool decide_stop_at_return(tDispatchCtx* ctx) {
   if (tracer_sub_language_get_frame_category(thread, frame) != kOrdinaryFrame || !(is_return_frame || is_stop_frame))
     return decide_stop_for_step(ctx, kReturnEvent);
   if (!thread->stop_frame || gSelf.import_cb_active) return false;
-  if (is_yield(ctx)) {
+  if (is_yield(frame, ctx->arg)) {
     // What a coroutine yields is for the event loop, and not for the one who awaits it. So is what an asynchronous
     // generator yields beside its values.
     Py_ssize_t flags = code_flags(frame);
@@ -249,10 +249,11 @@ void dispatch_return(tDispatchCtx* ctx) {
   tThreadData* thread = ctx->thread;
   PyFrameObject* frame = ctx->frame;
   DPRINTF(kLogCore, "entering dispatch_return; frame = %s\n", get_dprintf_frame_str1(frame));
+  bool is_outermost = frame == thread->bot_frame;  // also when the server ends the tracing meanwhile
   bool unwinding = left_by_exception(ctx->arg);
   bool ignored = unwinding && thread->ignoring_exception;
   if (unwinding && !ignored && frame_handles_exception(thread, frame)) {
-    if (frame == thread->bot_frame) thread->exiting_on_exception = 1;
+    if (is_outermost) thread->exiting_on_exception = 1;
     Owned info = unreported_exception(ctx);
     bool reported;
     if (info && dispatch_ctx_acquire_mutex(ctx) && !report_exception(ctx, info, &reported))
@@ -263,8 +264,18 @@ void dispatch_return(tDispatchCtx* ctx) {
     PyObject* value = unwinding ? py.Py_None : ctx->arg;
     if (!call_for_stop(ctx, gSelf.return_cb, value)) stop_tracing(ctx, "TRACER RETURN STOPPED TRACER\n");
     if (frame == thread->bot_frame) ReplaceRef(thread->bot_frame, py.Py_None);
+    is_outermost = false;
   }
-  if (frame == thread->bot_frame) call_quit_callback(ctx, unwinding);
+  if (is_outermost) call_quit_callback(ctx, unwinding);
   forget_frame_exc_info(&gSelf.exceptions, frame);
   note_sub_language_left(thread, frame);
+}
+
+void let_go_of_ended_frame(tThreadData* thread, PyFrameObject* frame, PyObject* arg) {
+  if (frame == thread->bot_frame) ReplaceRef(thread->bot_frame, py.Py_None);
+  bool is_stop_frame = frame == thread->stop_frame, is_return_frame = frame == thread->return_frame;
+  if (!(is_stop_frame || is_return_frame) || is_yield(frame, arg)) return;
+  Owned code(get_frame_code(frame));
+  if (is_stop_frame) ReplaceRef(thread->stop_frame, code);
+  if (is_return_frame) ReplaceRef(thread->return_frame, code);
 }

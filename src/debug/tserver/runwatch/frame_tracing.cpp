@@ -110,15 +110,11 @@ int schedule_f_trace_update() {
   RecursionRoom room(kRoomForCalls);
   PyThreadState* current = py.PyThreadState_Get();
   bool failed = false;
-  CU_HashTable by_frame;
-  get_threads_by_outer_frame(&gSelf.threads, &by_frame);
   ThreadStates threads;  // of this interpreter: frames of others, which may run meanwhile, must not be touched
   while (PyThreadState* tstate = threads.Next()) {
-    Owned frame(get_thread_state_frame(tstate));
-    tThreadData* thread = frame ? find_thread_data_from_frame(&gSelf.threads, frame, &by_frame) : nullptr;
-    if (thread && update_all_f_trace_in_stack(frame, thread) != 0) failed = true;
+    tThreadData* thread = find_thread_data(&gSelf.threads, tstate);
+    if (thread && thread->tracing && update_all_f_trace_in_thread(tstate, thread) != 0) failed = true;
   }
-  CU_DeleteHashTable(&by_frame);
   if (!failed) return 0;
 
   // Each of the others brings its frames up to date at its next event.
@@ -166,9 +162,12 @@ void install_tracer_into_frames(PyThreadState* tstate) {
 }
 
 void remove_tracer_from_frames(PyThreadState* tstate) {
+  Owned outermost;  // nobody will tell of its end. Dropped last: that may let the thread go on, and end
   if (tThreadData* thread = find_thread_data(&gSelf.threads, tstate)) {
     DPRINTF(kLogCore, "Setting thread_data->tracing to FALSE\n");
     thread->tracing = 0;
+    outermost = Owned::Share(thread->bot_frame);
+    ReplaceRef(thread->bot_frame, py.Py_None);
   }
   for (Owned frame(get_thread_state_frame(tstate)); frame; frame = Owned(get_frame_back(frame))) {
     if (!is_frame(frame)) continue;

@@ -63,6 +63,8 @@ int init_tracercore() {
   return 0;
 }
 
+static bool is_in_own_interpreter() { return gSelf.sys_modules == py.PySys_GetObject("modules"); }
+
 int tracer_init(PyObject* module, const tInitArguments& arguments) {
   DPRINTF(kLogCore, "INIT CORE\n");
   if (!py.PySys_GetObject("settrace")) {
@@ -74,7 +76,13 @@ int tracer_init(PyObject* module, const tInitArguments& arguments) {
   // What limits a test's time looks whose function traces, and waits for a user who is known to debug.
   if (py.PyObject_SetAttrString(trace_dispatch, "__module__", Owned(c_string_to_pystring("bdb"))) != 0)
     py.PyErr_Clear();
-  if (gSelf.initialized) tracer_reset();
+  if (gSelf.initialized) {
+    if (!is_in_own_interpreter()) {
+      keep_entries_in_table();
+      gSelf.idle_thread.exiting = 0;
+    }
+    tracer_reset();
+  }
 
   gSelf.tracing = gSelf.idling = 0;
   gSelf.idle_period_ticks = ticks_for_seconds(arguments.idle_period);
@@ -90,6 +98,7 @@ int tracer_init(PyObject* module, const tInitArguments& arguments) {
   ReplaceRef(gSelf.default_import, arguments.default_import);
   ReplaceRef(gSelf.internal_modules_map, arguments.internal_modules_map);
   ReplaceRef(gSelf.module, module);
+  ReplaceRef(gSelf.sys_modules, py.PySys_GetObject("modules"));
   ReplaceRef(gSelf.trace_dispatch, trace_dispatch);
   ReplaceRef(gSelf.new_imports, new_imports);
 
@@ -172,7 +181,7 @@ static void initial_frame_scan() {
 static void install_start_thread_hooks(int flag) {
   SavedError saved;
   Owned argument(int_object(flag));
-  if (argument) call_server(gSelf.install_thread_hooks_cb, argument);
+  if (argument && gSelf.install_thread_hooks_cb) call_server(gSelf.install_thread_hooks_cb, argument);
   log_and_clear("Failure in install_start_thread_hooks\n");
 }
 
@@ -199,6 +208,15 @@ void tracer_stop_trace() {
   remove_tracer_from_all_threads();
   install_start_thread_hooks(0);
   stop_idle_thread(&gSelf.idle_thread);
+}
+
+void tracer_leave_interpreter() {
+  bool is_main = !py.PyInterpreterState_Main ||
+                 borrow_thread_state_interp(py.PyThreadState_Get()) == py.PyInterpreterState_Main();
+  if (is_main) idle_thread_atexit_func();
+  if (!is_in_own_interpreter()) return;
+  if (!is_main) tracer_stop_trace();        // threads of others may be traced, too
+  ClearRef(gSelf.install_thread_hooks_cb);  // the next interpreter's init() would call it
 }
 
 void tracer_reset() {

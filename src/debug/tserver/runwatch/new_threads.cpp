@@ -45,7 +45,7 @@ static void install_tracer(PyThreadState* tstate) {
   ThreadInUse in_use(thread);  // it is dropped last: that may let the thread go on, and end
   if (is_left_by_ended_thread(thread)) remove_thread_data(&gSelf.threads, tstate);
   install_trace_function(tstate);
-  install_tracer_into_frames(tstate);
+  if (is_installed(tstate)) install_tracer_into_frames(tstate);  // else nothing would tell of their end
 }
 
 static void set_trace_in_all_threads(Py_tracefunc function, PyObject* tracer) {

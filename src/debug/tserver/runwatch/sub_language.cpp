@@ -98,10 +98,10 @@ Owned translate_frame(PyObject* hook, PyFrameObject* frame, int for_exception) {
   return answer;
 }
 
-static PyObject* key_frame_hook(PyFrameObject* frame) {
-  if (!is_frame(frame)) return nullptr;
-  Owned code(get_frame_code(frame));
-  tCodeObjectEntry* entry = entry_of(code);
+// Of a frame, or of the code of one that has ended.
+static PyObject* key_frame_hook(PyObject* o) {
+  Owned code = is_frame(o) ? Owned(get_frame_code(o)) : Owned::Share(o);
+  tCodeObjectEntry* entry = IsInstance(code, py.PyCode_Type_ptr) ? entry_of(code) : nullptr;
   return entry ? entry->key_frame_of : nullptr;
 }
 

@@ -199,28 +199,6 @@ PyThreadState* tstate_ptr_for_id(PyObject* id) {
   return nullptr;
 }
 
-// --- whose frames they are
-
-void get_threads_by_outer_frame(tThreadTable* table, CU_HashTable* by_frame) {
-  CU_InitHashTable(by_frame, sizeof(PyFrameObject*));
-  CU_HashSearch search;
-  for (auto* entry = CU_FirstHashEntry(table, &search); entry; entry = CU_NextHashEntry(&search)) {
-    auto* thread = static_cast<tThreadData*>(entry->value);
-    if (thread->bot_frame == py.Py_None) continue;
-    int is_new;
-    if (auto* found = by_frame->createProc(by_frame, &thread->bot_frame, &is_new)) found->value = thread->tstate;
-  }
-}
-
-tThreadData* find_thread_data_from_frame(tThreadTable* table, PyFrameObject* innermost, CU_HashTable* by_frame) {
-  for (Owned frame = Owned::Share(innermost); frame; frame = Owned(get_frame_back(frame))) {
-    PyFrameObject* key = frame;
-    if (CU_HashEntry* entry = by_frame->findProc(by_frame, &key))
-      return find_thread_data(table, static_cast<PyThreadState*>(entry->value));
-  }
-  return nullptr;
-}
-
 // --- thread states
 
 PyThreadState* newest_thread_state(PyInterpreterState* interp) {

@@ -14,7 +14,7 @@ struct tThreadData {
   PyObject* thread_name;         // of its main function; null until it is known
   PyObject* bot_frame;           // outermost traced frame, or None
   PyObject* stop_frame;          // null: not stepping; None: stop at the next event; a frame: stop in it
-  PyObject* return_frame;        // stop when this frame returns
+  PyObject* return_frame;        // stop when this frame returns; of either one that has ended, its code
   PyObject* curr_frame;          // where the thread stands while it talks to the server
   PyObject* sub_language_frame;  // in which the thread entered the active sub-language's implementation
   PyObject* sub_language_hook;
@@ -61,10 +61,6 @@ void reinit_thread_data_for_tstate(tThreadData* thread, PyThreadState* tstate);
 // Thread states are named to Python by their address.
 PyObject* id_for_tstate_ptr(PyThreadState* tstate);
 PyThreadState* tstate_ptr_for_id(PyObject* id);  // null without an error for anything that is no id
-
-// Which thread's stack a frame belongs to, told by the stack's outermost frame.
-void get_threads_by_outer_frame(tThreadTable* table, CU_HashTable* by_frame);
-tThreadData* find_thread_data_from_frame(tThreadTable* table, PyFrameObject* frame, CU_HashTable* by_frame);
 
 // Keeps a record while code runs that may let other threads run: each of them may drop all records.
 class ThreadInUse {
