@@ -128,6 +128,12 @@ signal.signal(signal.SIGALRM, logged(int))
 f = logged({}.pop)
 a = 1  # stop if f("b")
 """, ["line"]),
+    "a program that lets nobody look at its frames": ("""import sys
+def guard(event, arguments):
+    if event == "object.__getattr__": raise PermissionError
+hasattr(sys, "addaudithook") and sys.addaudithook(guard)
+a = 1  # stop if not sys._getframe().f_code
+""", []),
     "a condition that wants a lock": (LOCKED, ["line"]),
     "a call at a stop that waits for threads": (THREAD_AT_STOP, ["line"]),
     "Ctrl-C during a stop": (STOP % "SIGINT", ["line"]),

@@ -192,6 +192,44 @@ def steps():
         same(Debugged(text, line, steps=steps).run(), expected, "%s %s" % (line, steps))
 
 
+LATE = """ended = []
+class Late(object):
+    def __del__(self): ended.append(1)
+def use():
+    late = Late()
+    meanwhile()
+def meanwhile(): pass
+"""
+
+
+@case
+def variables_end_with_their_function():
+    """Not at the next stop, where a destructor that waits for a thread would wait for ever."""
+    def fail(frame):
+        raise KeyError(1)
+    for steps in [OUT, OUT], [OVER] * 3, [("step_over_line_range", 5, 6), "step_into"], [OVER, fail]:
+        Debugged(LATE + "use()\nended.append(2)\n", 5, steps=steps).run()
+        same(sys.modules["__main__"].ended, [1, 2], steps)
+
+
+@case
+def variables_end_in_threads_that_nobody_debugs():
+    """Also those of the outermost function, which runs when the tracing begins."""
+    debugged = Debugged(LATE)
+    tracer, names = debugged.tracer, debugged.load()
+    for leave_alone in tracer.stop_trace, lambda: tracer.set_debug_thread_cb(lambda thread: 0), int:
+        begun, left = [], []
+        names["meanwhile"] = lambda: (begun.append(1), until(lambda: left))
+        start_new_thread(names["use"], ())
+        assert until(lambda: begun)
+        tracer.start_trace()
+        leave_alone()
+        left.append(1)
+        assert until(lambda: names["ended"], 5), leave_alone
+        del names["ended"][:]
+        tracer.reset()
+
+
 # --- breakpoints
 
 @case
@@ -1366,7 +1404,8 @@ def conditions_in_two_threads():
 def greenlets():
     """They share a thread's record, but not its stack. A generator stands in for one that waits, with the thread's first
     frame; the rest of this runs like another one, which takes itself for a thread."""
-    debugged = Debugged("def work():\n    yield\n    a = 1\n    b = 2\n    yield\n")
+    debugged = Debugged("def work():\n    yield\n    a = 1\n    b = 2\n    yield\n"
+                        "def run(meanwhile):\n    meanwhile()\n    c = 3\n")
     tracer = debugged.tracer
     module = sys.modules["greenlet"] = types.ModuleType("greenlet")
     module.greenlet = type("greenlet", (object,), {})
@@ -1379,6 +1418,8 @@ def greenlets():
     frame = waiting.gr_frame = generator.gi_frame
     tracer.trace_dispatch(first, "return", None)
     tracer.trace_dispatch(frame, "call", None)
+    debugged.load()["run"](lambda: debugged.server.set_break(debugged.path, 8))
+    same(debugged.seen, ["line run:8"])
 
     tracer.acquire_dbgserver_mutex()        # as at a stop
     debugged.server.set_break(debugged.path, 4)
@@ -1390,7 +1431,74 @@ def greenlets():
     assert frame.f_trace, "it would miss the breakpoint"
     next(generator)
     tracer.stop_trace()
-    same(debugged.seen, ["line work:3", "line work:4"])
+    same(debugged.seen[1:], ["line work:3", "line work:4"])
+
+
+@case
+def another_class_of_threads():
+    """gevent puts one in the place of the library's, before there is a server."""
+    classes = [threading.Thread, type("Thread", (threading.Thread,), {})]
+    threading.Thread = classes[1]
+    debugged = Debugged("def work():\n    a = 1\n", 2)
+    tracer, work = debugged.tracer, debugged.load()["work"]
+    tracer.start_trace()
+    for cls in classes:
+        thread = cls(target=work)
+        thread.start()
+        thread.join()
+    same((debugged.seen, len(tracer.get_threads())), (["line work:2"] * 2, 1))
+    tracer.stop_trace()
+
+
+@case
+def workers_of_uwsgi():
+    """It forks in C and then calls a hook, which a module of its own replaces when that is imported."""
+    uwsgi = sys.modules["uwsgi"] = types.ModuleType("uwsgi")
+    write("import uwsgi\nuwsgi.post_fork_hook = {}.popitem\n", "uwsgidecorators.py")
+    debugged = Debugged("def work():\n    a = 1\n", 2)
+    work = debugged.load()["work"]
+    debugged.tracer.start_trace()
+    for module in "os", "uwsgidecorators":
+        __import__(module)
+        child = ctypes.PyDLL(None).fork()
+        if not child:
+            try:
+                uwsgi.post_fork_hook()
+            except KeyError:                # uWSGI says so and goes on
+                pass
+            work()
+            os._exit(len(debugged.seen))
+        same(os.waitpid(child, 0)[1] >> 8, 1, module)
+    debugged.tracer.stop_trace()
+
+
+@case
+def two_interpreters():
+    """The last one to attach has the stops. When it has ended, the other one's threads must not be told of to its server."""
+    if VERSION < (3, 9):
+        return
+    interpreters = __import__("_interpreters" if VERSION > (3, 12) else "_xxsubinterpreters")
+    second = interpreters.create("legacy") if VERSION > (3, 12) else interpreters.create(isolated=False)
+    debugged, log = Debugged("def f():\n    a = 1\n"), []
+    debugged.tracer.start_trace()
+    import program
+    program.f()                             # its code has an entry now
+    interpreters.run_string(second, textwrap.dedent("""\
+        import sys
+        sys.path[:0] = %r
+        import debugserver, program
+        server = debugserver.DebugServer(lambda kind, frame, value: open("stops", "a").write(kind) and None)
+        server.set_break(program.__file__, 2)
+        debugserver.runwatch.start_trace()
+        for i in range(20):                 # what runs often keeps hold of what it meets
+            program.f()""") % sys.path)
+    interpreters.destroy(second)
+    debugged.tracer.set_dprintf_file(types.SimpleNamespace(write=log.append, flush=int), -1, 0)
+    thread = threading.Thread(target=program.f)
+    thread.start()
+    thread.join()
+    program.f()
+    same((open("stops").read(), log), ("line" * 20, []))
 
 
 @case
