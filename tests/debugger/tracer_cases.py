@@ -1475,7 +1475,7 @@ def workers_of_uwsgi():
 @case
 def two_interpreters():
     """The last one to attach has the stops. When it has ended, the other one's threads must not be told of to its server."""
-    if VERSION < (3, 9):
+    if VERSION < (3, 9) or "t" in sys.abiflags:  # a free-threaded one loads the tracer in the first alone
         return
     interpreters = __import__("_interpreters" if VERSION > (3, 12) else "_xxsubinterpreters")
     second = interpreters.create("legacy") if VERSION > (3, 12) else interpreters.create(isolated=False)
@@ -1492,13 +1492,20 @@ def two_interpreters():
         debugserver.runwatch.start_trace()
         for i in range(20):                 # what runs often keeps hold of what it meets
             program.f()""") % sys.path)
+    child = ctypes.PyDLL(None).fork()
+    if not child:
+        debugged.tracer.fork_ok()
+        interpreters.run_string(second, "program.f()")
+        os._exit(0)
+    os.waitpid(child, 0)
     interpreters.destroy(second)
     debugged.tracer.set_dprintf_file(types.SimpleNamespace(write=log.append, flush=int), -1, 0)
     thread = threading.Thread(target=program.f)
     thread.start()
     thread.join()
     program.f()
-    same((open("stops").read(), log), ("line" * 20, []))
+    in_child = VERSION < (3, 13)            # later ones run each string in a new thread, as it were
+    same((open("stops").read(), log), ("line" * (20 + in_child), []))
 
 
 @case

@@ -153,8 +153,7 @@ static bool goes_on_in_library(tDispatchCtx* ctx) {
 
 // Where one thread is debugged at a time, the others run untraced beside its stop. What begins then may go on when the
 // stop has ended, and its breakpoints count from there.
-static void note_untraced_event(tThreadData* thread, PyFrameObject* frame, int event) {
-  if (event != PyTrace_CALL) return;
+static void note_untraced_call(tThreadData* thread, PyFrameObject* frame) {
   gSelf.calls_missed = true;
   if (thread->bot_frame == py.Py_None && should_debug_thread(thread)) ReplaceRef(thread->bot_frame, frame);
 }
@@ -216,6 +215,11 @@ static int pass_over(const char* why) {
   return 0;
 }
 
+static int ignore_event(tThreadData* thread, PyFrameObject* frame, int event, PyObject* arg, const char* why) {
+  if (event == PyTrace_RETURN) let_go_of_left_frame(thread, frame, arg);
+  return pass_over(why);
+}
+
 constexpr int kAgain = 1;
 
 static int run_trace_call(tThreadData* thread, PyFrameObject* frame, int event, PyObject* arg, bool idle_call_due) {
@@ -224,10 +228,10 @@ static int run_trace_call(tThreadData* thread, PyFrameObject* frame, int event, 
   if (thread->pending_exception && !is_end_of_loop(event, arg)) return raise_pending_exception(thread);
   if (dbgserver_mutex_held(thread)) return pass_over("recursive c_dispatch\n");  // the server's own code
   if (!gSelf.debug_all_threads && gSelf.mutex_thread_id != kNobody) {
-    note_untraced_event(thread, frame, event);
-    return pass_over("ignoring thread in c_dispatch\n");
+    if (event == PyTrace_CALL) note_untraced_call(thread, frame);
+    return ignore_event(thread, frame, event, arg, "ignoring thread in c_dispatch\n");
   }
-  if (!should_debug_thread(thread)) return pass_over("ignore thread by policy\n");
+  if (!should_debug_thread(thread)) return ignore_event(thread, frame, event, arg, "ignore thread by policy\n");
 
   tDispatchCtx ctx = {frame, event, arg, thread};
   Owned outer_frame = Owned::Share(thread->curr_frame);
@@ -274,7 +278,6 @@ static int run_trace_call(tThreadData* thread, PyFrameObject* frame, int event, 
       }
       ThreadInUse in_use(thread);
       result = run_trace_call(thread, frame, event, arg, idle_call_due);
-      if (event == PyTrace_RETURN && result == 0) let_go_of_ended_frame(thread, frame, arg);
     } while (result == kAgain);
   }
   if (gSelf.save_and_restore_errno) errno = saved_errno;

@@ -39,9 +39,9 @@ int dispatch_call(tDispatchCtx* ctx);
 void dispatch_line(tDispatchCtx* ctx);
 void dispatch_exception(tDispatchCtx* ctx);
 void dispatch_return(tDispatchCtx* ctx);
-// Called at the end of each return event. Held on, the frame's variables would end only during the next stop, where their
-// destructors can't wait for other threads.
-void let_go_of_ended_frame(tThreadData* thread, PyFrameObject* frame, PyObject* arg);
+// At the end of each return event. Held on, a frame's variables would end only during the next stop, where their destructors
+// can't wait for other threads.
+void let_go_of_left_frame(tThreadData* thread, PyFrameObject* frame, PyObject* arg);
 bool call_for_stop(tDispatchCtx* ctx, PyObject* callback, PyObject* argument = nullptr);  // false: the server failed
 void stop_tracing(tDispatchCtx* ctx, const char* why);  // of the calling thread, after the event
 bool left_by_exception(PyObject* arg);                  // tells of a return event

@@ -245,6 +245,16 @@ static bool decide_stop_at_return(tDispatchCtx* ctx) {
   return true;
 }
 
+void let_go_of_left_frame(tThreadData* thread, PyFrameObject* frame, PyObject* arg) {
+  if (frame == thread->bot_frame) ReplaceRef(thread->bot_frame, py.Py_None);
+  note_sub_language_left(thread, frame);
+  bool is_stop_frame = frame == thread->stop_frame, is_return_frame = frame == thread->return_frame;
+  if (!(is_stop_frame || is_return_frame) || is_yield(frame, arg)) return;
+  Owned code(get_frame_code(frame));
+  if (is_stop_frame) ReplaceRef(thread->stop_frame, code);
+  if (is_return_frame) ReplaceRef(thread->return_frame, code);
+}
+
 void dispatch_return(tDispatchCtx* ctx) {
   tThreadData* thread = ctx->thread;
   PyFrameObject* frame = ctx->frame;
@@ -263,19 +273,9 @@ void dispatch_return(tDispatchCtx* ctx) {
       dispatch_ctx_acquire_mutex(ctx)) {
     PyObject* value = unwinding ? py.Py_None : ctx->arg;
     if (!call_for_stop(ctx, gSelf.return_cb, value)) stop_tracing(ctx, "TRACER RETURN STOPPED TRACER\n");
-    if (frame == thread->bot_frame) ReplaceRef(thread->bot_frame, py.Py_None);
     is_outermost = false;
   }
   if (is_outermost) call_quit_callback(ctx, unwinding);
   forget_frame_exc_info(&gSelf.exceptions, frame);
-  note_sub_language_left(thread, frame);
-}
-
-void let_go_of_ended_frame(tThreadData* thread, PyFrameObject* frame, PyObject* arg) {
-  if (frame == thread->bot_frame) ReplaceRef(thread->bot_frame, py.Py_None);
-  bool is_stop_frame = frame == thread->stop_frame, is_return_frame = frame == thread->return_frame;
-  if (!(is_stop_frame || is_return_frame) || is_yield(frame, arg)) return;
-  Owned code(get_frame_code(frame));
-  if (is_stop_frame) ReplaceRef(thread->stop_frame, code);
-  if (is_return_frame) ReplaceRef(thread->return_frame, code);
+  let_go_of_left_frame(thread, frame, ctx->arg);
 }

@@ -164,7 +164,9 @@ void forget_threads_lost_in_fork(tThreadTable* table, PyThreadState* survivor) {
   CU_HashSearch search;
   for (auto* entry = CU_FirstHashEntry(table, &search); entry; entry = CU_NextHashEntry(&search)) {
     auto* thread = static_cast<tThreadData*>(entry->value);
-    if (thread->tstate == survivor) continue;
+    // Between calls of a program that embeds several interpreters, its thread has a state in each.
+    bool is_own = thread->thread_id == get_thread_state_thread_id(survivor) && thread->bot_frame == py.Py_None;
+    if (thread->tstate == survivor || is_own) continue;
     set_pending_exception(thread, nullptr);
     set_f_trace_update_needed(thread, 0);
     CU_DeleteHashEntry(entry);

@@ -14,7 +14,7 @@ struct tThreadData {
   PyObject* thread_name;         // of its main function; null until it is known
   PyObject* bot_frame;           // outermost traced frame, or None
   PyObject* stop_frame;          // null: not stepping; None: stop at the next event; a frame: stop in it
-  PyObject* return_frame;        // stop when this frame returns; of either one that has ended, its code
+  PyObject* return_frame;        // stop when this frame returns. Of one that has ended, both have the code
   PyObject* curr_frame;          // where the thread stands while it talks to the server
   PyObject* sub_language_frame;  // in which the thread entered the active sub-language's implementation
   PyObject* sub_language_hook;
