@@ -132,8 +132,8 @@ def others_run():
 
 
 def confirm_forks_of_uwsgi(imported=None):
-    """It forks in C, which os.register_at_fork isn't told of, and then calls this hook: the one that the program has set by now,
-    or that `uwsgidecorators` sets when it is imported."""
+    """It forks in C, where no function of os.register_at_fork runs, and then calls this hook. The program may have one already,
+    or get one by importing `uwsgidecorators`."""
     uwsgi = sys.modules.get("uwsgi")
     hook = getattr(uwsgi, "post_fork_hook", None)
     if not uwsgi or hasattr(hook, "confirms"):

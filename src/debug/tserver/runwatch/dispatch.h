@@ -39,8 +39,8 @@ int dispatch_call(tDispatchCtx* ctx);
 void dispatch_line(tDispatchCtx* ctx);
 void dispatch_exception(tDispatchCtx* ctx);
 void dispatch_return(tDispatchCtx* ctx);
-// At the end of each return event. Held on, a frame's variables would end only during the next stop, where their destructors
-// can't wait for other threads.
+// At the end of each return event. Held on, a frame's variables would end only during the next stop, where their
+// destructors can't wait for other threads.
 void let_go_of_left_frame(tThreadData* thread, PyFrameObject* frame, PyObject* arg);
 bool call_for_stop(tDispatchCtx* ctx, PyObject* callback, PyObject* argument = nullptr);  // false: the server failed
 void stop_tracing(tDispatchCtx* ctx, const char* why);  // of the calling thread, after the event

@@ -211,8 +211,8 @@ void tracer_stop_trace() {
 }
 
 void tracer_leave_interpreter() {
-  bool is_main = !py.PyInterpreterState_Main ||
-                 borrow_thread_state_interp(py.PyThreadState_Get()) == py.PyInterpreterState_Main();
+  PyInterpreterState* own = borrow_thread_state_interp(py.PyThreadState_Get());
+  bool is_main = !py.PyInterpreterState_Main || own == py.PyInterpreterState_Main();
   if (is_main) idle_thread_atexit_func();
   if (!is_in_own_interpreter()) return;
   if (!is_main) tracer_stop_trace();        // threads of others may be traced, too
