@@ -1,5 +1,6 @@
 """Source files on disk. In memory a text has "\\n" as its only line end."""
 import codecs
+import contextlib
 import errno
 import os
 import re
@@ -10,9 +11,9 @@ kLineEnd = re.compile(rb"\r\n?|\n")
 kMaxSize = 1 << 28
 kMaxUntold = 1 << 20  # of a file that has no size, as those in /proc, some of which never end
 kMaxInPassing = 1 << 18  # what is larger came with a repository to hold us up, or tells nothing that is sought
-# Why a file that can be written can't be replaced: its folder is another's, or its owner is, or it is mounted by itself, or
-# its file system knows no owners.
-kNotReplaceable = errno.EACCES, errno.EPERM, errno.EROFS, errno.EBUSY, errno.EINVAL, errno.ENOSYS, errno.EOPNOTSUPP
+kUnsupported = errno.EINVAL, errno.ENOSYS, errno.ENOTTY, errno.EOPNOTSUPP  # by the file system
+# Why a file that can be written can't be replaced: its folder is another's, or its owner is, or it is mounted by itself.
+kNotReplaceable = errno.EACCES, errno.EPERM, errno.EROFS, errno.EBUSY, errno.EXDEV, *kUnsupported
 
 
 def NormalizeLineEnds(text):
@@ -58,7 +59,12 @@ def WriteSource(path, text):
     except OSError as error:
         if status is None or error.errno not in kNotReplaceable:
             raise
-        _Overwrite(path, data, len(old))
+        try:
+            _Overwrite(path, data)
+        except OSError:
+            with contextlib.suppress(OSError):
+                _Overwrite(path, old)
+            raise
 
 
 def _ReadBytes(path):
@@ -111,10 +117,11 @@ def _Replace(path, data, status):
             file.write(data)
             file.flush()
             if status is not None:
+                # Also where they look the same: network folders of a desktop show each file as the user's, and refuse.
                 os.fchown(descriptor, status.st_uid, status.st_gid)
                 _CopyAttributes(path, descriptor)
                 os.fchmod(descriptor, stat.S_IMODE(status.st_mode))
-            os.fsync(descriptor)
+            _Sync(file)
         os.replace(draft, path)
     except BaseException:
         os.unlink(draft)
@@ -141,14 +148,24 @@ def _ReadAttributes(file):
     return {name: os.getxattr(file, name) for name in names}
 
 
-def _Overwrite(path, data, old_size):
-    with open(path, "r+b") as file:
-        if len(data) > old_size:
-            try:
-                os.posix_fallocate(file.fileno(), 0, len(data))  # a full disk must show before the old text is lost
-            except OSError:
-                file.truncate(old_size)
-                raise
+def _Overwrite(path, data):
+    try:
+        file = open(path, "r+b")
+    except OSError as error:
+        if error.errno != errno.EOPNOTSUPP:
+            raise
+        file = open(path, "wb")  # GNOME's network folders know no other way
+    with file:
         file.write(data)
-        file.truncate()
+        if os.fstat(file.fileno()).st_size > len(data):  # KDE's refuse that for another user's file
+            file.truncate()
+        _Sync(file)
+
+
+def _Sync(file):
+    file.flush()
+    try:
         os.fsync(file.fileno())
+    except OSError as error:
+        if error.errno not in kUnsupported:
+            raise

@@ -13,7 +13,7 @@ from concurrent.futures import ThreadPoolExecutor
 import pytest
 
 from patience import questions_may_take
-from pysource import analysis, folders, namefacts, rescans, sweepplanner, workspace
+from pysource import analysis, folders, namefacts, rescans, sourcefiles, sweepplanner, workspace
 from pysource.workspace import CWorkspace
 
 LIB = "def make():\n    return Thing()\nclass Thing:\n    old = 1\ndef take(a):\n    a\n"
@@ -176,7 +176,7 @@ def refuse(patch, step, error):
     patch.setattr(os, step, fail)
 
 
-@pytest.mark.parametrize("refused", [{"fsync": errno.ENOSPC}, {"replace": errno.EBUSY, "posix_fallocate": errno.ENOSPC}],
+@pytest.mark.parametrize("refused", [{"fsync": errno.ENOSPC}, {"fchown": errno.EPERM, "fsync": errno.ENOSPC}],
                          ids=["replaced", "in place"])
 def test_a_save_that_fails_keeps_the_file_and_the_buffer(open_workspace, tmp_path, monkeypatch, refused):
     old = "x = 1\n"
@@ -192,15 +192,31 @@ def test_a_save_that_fails_keeps_the_file_and_the_buffer(open_workspace, tmp_pat
 
 
 @pytest.mark.parametrize("step, error", [
-    ("open", errno.EACCES), ("fchown", errno.EPERM), ("fchown", errno.ENOSYS), ("replace", errno.EBUSY)],
-    ids=["in another's folder", "another's", "without owners", "mounted"])
+    ("open", errno.EACCES), ("fchown", errno.EPERM), ("fchown", errno.ENOTTY), ("fchown", errno.ENOSYS), ("replace", errno.EBUSY)],
+    ids=["in another's folder", "another's", "in KDE's network folders", "in GNOME's", "mounted"])
 def test_a_file_that_cant_be_replaced_is_written_in_place(open_workspace, tmp_path, monkeypatch, step, error):
+    def open_as_gnome_does(path, mode, **options):
+        if mode == "r+b":
+            raise OSError(errno.EOPNOTSUPP, os.strerror(errno.EOPNOTSUPP))
+        return open(path, mode, **options)
     w = open_workspace({"main.py": "x = 'long'\n"})
+    inode = (tmp_path / "main.py").stat().st_ino  # a new file would be the user's, whoever had the old one
     w.Edit("main.py", "x = 1\n")
     with monkeypatch.context() as patch:
         refuse(patch, step, error)
+        if error == errno.ENOSYS:
+            patch.setattr(sourcefiles, "open", open_as_gnome_does, raising=False)
         w.Save("main.py")
-    assert [(path.name, path.read_text()) for path in tmp_path.iterdir()] == [("main.py", "x = 1\n")]
+    assert [(path.name, path.read_text(), path.stat().st_ino) for path in tmp_path.iterdir()] == [("main.py", "x = 1\n", inode)]
+
+
+def test_files_are_saved_where_nothing_can_be_synced(open_workspace, tmp_path, monkeypatch):
+    w = open_workspace({"old.py": ""})
+    refuse(monkeypatch, "fsync", errno.EINVAL)
+    for name in "old.py", "new.py":
+        w.Edit(name, "x = 1\n")
+        w.Save(name)
+    assert {path.name: path.read_text() for path in tmp_path.iterdir()} == {"old.py": "x = 1\n", "new.py": "x = 1\n"}
 
 
 @pytest.mark.parametrize("holder, kind, refused", [
