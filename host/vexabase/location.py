@@ -1,4 +1,5 @@
 """Where resources lie: files, and everything else that has a URL."""
+import functools
 import os
 import re
 import time
@@ -8,6 +9,7 @@ kFileScheme = "file:"
 kStandInTime = 2.0  # times up to 1.0 have meanings of their own
 kEarliestTime = 3.0  # of a file, though images that are built reproducibly say 0
 kClockTick = 0.02  # file systems take their times from a clock that may be this coarse
+kSizesTold = 1 << 16  # apart by the fraction of a second, where the times of files have none
 
 kToEscape = re.compile("[%\udc80-\udcff]")  # a name may hold bytes that are no UTF-8; the URLs in records must not
 kEscape = re.compile("%(25|[89A-F][0-9A-F])")
@@ -35,6 +37,17 @@ def Escape(name):
 
 def _Unescape(name):
     return kEscape.sub(lambda found: os.fsdecode(bytes.fromhex(found[1])), name) if "%" in name else name
+
+
+@functools.cache
+def _HasChangeTimes(device):
+    """KDE's network folders give the time at which they last looked, so that every file would seem to change all the time."""
+    place = f" {os.major(device)}:{os.minor(device)} "
+    try:
+        with open("/proc/self/mountinfo", errors="replace") as mounts:
+            return not any(place in line and " fuse.kio-fuse " in line for line in mounts)
+    except OSError:
+        return True
 
 
 def SetStandInTest(is_stand_in):
@@ -112,11 +125,15 @@ class CLocalFileLocation(CResourceLocation):
                 status = os.stat(self.fFilename)
             except (OSError, ValueError):
                 return kStandInTime if self.IsStandIn() else 0.0
-            age = time.time() - status.st_ctime
+            changed = status.st_ctime if _HasChangeTimes(status.st_dev) else status.st_mtime
+            age = time.time() - changed
             if not 0 <= age < kClockTick:
                 break
             time.sleep(kClockTick - age)
-        return max(status.st_mtime, status.st_ctime, kEarliestTime)
+        latest = max(status.st_mtime, changed, kEarliestTime)
+        if latest % 1 == 0:  # within a whole second only the size tells that it was written again
+            latest += status.st_size % kSizesTold / kSizesTold
+        return latest
 
 
 class CRemoteFileLocation(CResourceLocation):

@@ -1,8 +1,10 @@
 """Which files an import leads to, and what the analysis is given as their text."""
 import contextlib
+import io
 import os
 import sys
 import time
+import types
 
 import pytest
 
@@ -389,6 +391,21 @@ def test_two_writes_never_share_a_time(tmp_path):
 def test_a_file_from_a_reproducible_image_counts_as_present(monkeypatch, seconds):
     monkeypatch.setattr(os, "stat", lambda path: os.stat_result([seconds] * 10))
     assert location.CreateFromFilename("/image/a.py").GetLastModificationTime() > location.kStandInTime
+
+
+@pytest.mark.parametrize("before, after, has_changed", [
+    ({}, {"st_size": 11}, True), ({}, {"st_ctime": 1e9 + 1}, True), ({"st_dev": 44}, {"st_dev": 44, "st_ctime": 1e9 + 1}, False)],
+    ids=["another size in the same second", "another second", "looked at again by KDE"])
+def test_when_a_file_has_changed(monkeypatch, before, after, has_changed):
+    def time_of(**status):
+        status = {"st_dev": 45, "st_size": 10, "st_mtime": 1e9, "st_ctime": 1e9} | status
+        monkeypatch.setattr(os, "stat", lambda path: types.SimpleNamespace(**status))
+        return location.CreateFromFilename("/far/a.py").GetLastModificationTime()
+    mounts = "43 36 0:45 / /a rw - fuse.sshfs here: rw\n50 32 0:44 / /b rw - fuse.kio-fuse kio-fuse rw\n"
+    monkeypatch.setattr(location, "open", lambda *args, **options: io.StringIO(mounts), raising=False)
+    location._HasChangeTimes.cache_clear()
+    assert (time_of(**before) != time_of(**after)) == has_changed
+    location._HasChangeTimes.cache_clear()
 
 
 def test_only_folders_that_may_have_changed_are_listed_again(tmp_path, monkeypatch):
