@@ -1,5 +1,6 @@
 """The logical lines of a file as it lies on disk. Rows count from 0."""
 from pysource import _quickreach, blockcontentstash, manager, stmtspan
+from vexabase import location
 from vexabase.destroyable import CDestroyable
 
 
@@ -15,7 +16,7 @@ class CFileStmtSpanCache(CDestroyable):
         self._fLogicalList = None
 
     def Update(self):
-        """Reads the file, unless that is done. False when there is none."""
+        """Reads the file, unless that is done. False when there is none, or it can't be read now."""
         if self._fLogicalList is None:
             mgr = manager.GetAnalysisMgr()
             self.fMatchedDiskMTime = mgr.fSavableMgr.GetLastModTime(self.fLocation)  # first: the text may be newer
@@ -24,6 +25,9 @@ class CFileStmtSpanCache(CDestroyable):
             try:
                 self.SetText(mgr.fAnalysisFactory.ReadText(self.fLocation))
             except (OSError, ValueError) as error:
+                if location.IsOutOfReach(error):
+                    mgr.fSavableMgr.NoteUnread(self.fLocation)
+                    return False
                 self.fReadError = error.with_traceback(None)
                 self.SetText("")
         return True

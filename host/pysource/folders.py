@@ -7,7 +7,7 @@ import time
 
 from fsquery import fsquery
 from pysource import sourcefiles
-from vexabase import mime
+from vexabase import location, mime
 
 kSiteFolderNames = frozenset({"site-packages", "dist-packages"})
 kOthersFolderNames = kSiteFolderNames | {"node_modules"}  # npm's packages have scripts in Python, too
@@ -37,8 +37,8 @@ class CListing:
             with os.scandir(folder) as entries:
                 for entry in entries:
                     self._Add(entry)
-        except OSError:
-            self.fExists = os.path.isdir(folder)
+        except OSError as error:
+            self.fExists = None if location.IsOutOfReach(error) else os.path.isdir(folder)  # None: nobody knows now
             self.fHangsOnOthers = True
         self.fIsEnvironment |= kCondaRecords in self.fFolders
         self.fFiles, self.fFolders, self.fExtensions = self.fFiles or kNone, self.fFolders or kNone, self.fExtensions or kNone
@@ -127,7 +127,9 @@ class CListings(dict):
         came_or_went = []
         for folder in [folder for folder in self if folder not in states]:
             before, listing = self.pop(folder), self[folder]
-            if listing.GetContents() != before.GetContents():
+            if listing.fExists is None:
+                self[folder] = before
+            elif listing.GetContents() != before.GetContents():
                 self._fSources.clear()
                 came_or_went += [os.path.join(folder, source) for _, source in listing.GetImportables() ^ before.GetImportables()]
         for key, (state, before) in list(self._fSaid.items()):

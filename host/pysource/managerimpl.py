@@ -23,13 +23,35 @@ class CAnalysisFactory(CDestroyable):
         self.fPyConfig = py_config
         self.fSavableMgr = savable_mgr
         self._fModFileCache = CModFileCache()
+        self._fDevice = os.stat(py_config.fProjectDir).st_dev
         self._fListings = folders.CListings()
         self.ForgetAnswers()
-        location.SetStandInTest(self.IsStandIn)
+        location.SetTests(self.IsStandIn, self.IsProjectThere)
 
     def _destroy_impl(self):
-        location.SetStandInTest(None)
+        location.SetTests(None, None)
         self._fModFileCache.destroy()
+
+    def IsProjectThere(self):
+        """Where a file system was mounted, an empty folder stays, or none. Then the project's files aren't gone."""
+        folder = self.fPyConfig.fProjectDir
+        try:
+            if os.stat(folder).st_dev != self._fDevice:
+                if not os.listdir(folder):
+                    return False
+                self._fDevice = os.stat(folder).st_dev  # it is mounted again, perhaps because it was listed
+            return True
+        except OSError:
+            return False
+
+    def WouldBeHidden(self, loc):
+        """Whether a new file would lie where the project's file system isn't mounted now."""
+        if self.IsProjectThere() or not folders.IsWithin(loc.fFilename, self.fPyConfig.fProjectDir):
+            return False
+        place = self.fPyConfig.fProjectDir
+        while not os.path.exists(place):
+            place = os.path.dirname(place)
+        return os.stat(place).st_dev != self._fDevice  # else somebody has deleted the project
 
     def RelistFolders(self, new_file=None):
         """The modules, stubs and packages that came or went."""

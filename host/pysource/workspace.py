@@ -135,9 +135,10 @@ class CWorkspace:
         """Queues every Python file of the project, or of only a folder in it, and the builtins and typing."""
         self._fScannedDir = self.Location(folder).fFilename
         self.Refresh()
-        if gone := self.fManager.fFactVault.FindGone():  # while the project was closed
-            self._fRescans.NoteModules(gone)
-        self._fRescans.QueueMisled()
+        if self._GetProjectFiles():  # or it may yet have to be mounted
+            if gone := self.fManager.fFactVault.FindGone():  # while the project was closed
+                self._fRescans.NoteModules(gone)
+            self._fRescans.QueueMisled()
         self._fWasScanned = True
         self.fManager.fSweepPlanner._QueueBasicModules()
         self.fManager.fSweepPlanner.AddParseablesToQueue(self._GetProjectFiles())
@@ -270,6 +271,8 @@ class CWorkspace:
         loc = self._GetSourceLocation(path)
         if buffer := self._GetBufferToEnd(loc):
             is_new = not os.path.exists(loc.fFilename)
+            if is_new and self.fManager.fAnalysisFactory.WouldBeHidden(loc):
+                raise OSError(errno.ENODEV, "The project's file system isn't there", loc.fFilename)
             sourcefiles.WriteSource(loc.fFilename, buffer.fText)
             if is_new:
                 self._NoticeChangedFolders(loc.fFilename)
@@ -314,11 +317,14 @@ class CWorkspace:
         """Notices what others changed: files written, made or deleted, and records in the database."""
         self._CatchUp()
         self._NoticeChangedFolders()
-        self._NoticeChangedFiles(self.fManager.fSavableMgr.GetWatchedLocs())
+        if self.fManager.fAnalysisFactory.IsProjectThere():  # or each file would be asked for in vain, which can take long
+            self._NoticeChangedFiles(self.fManager.fSavableMgr.GetWatchedLocs())
 
     def _NoticeChangedFolders(self, new_file=None):
         """All of them, or at least those around a new file."""
         factory, vault = self.fManager.fAnalysisFactory, self.fManager.fFactVault
+        if not factory.IsProjectThere():
+            return
         vault.NoticeOthers()
         vault.fMissesModules &= new_file is not None
         came_or_went, has_new_path = factory.RelistFolders(new_file), factory.fPyConfig.FindImportPath()
@@ -367,9 +373,10 @@ class CWorkspace:
         self._MoveEditedLine(None)  # who searches has left it
         self.fManager.fSweepPlanner.DoUrgentScans(time.time() + kSecondsForScans, [], primary_only=True)
         self.fIncomplete = None if self.fManager.fSweepPlanner.QueuesEmpty() else "still-scanning"
-        unwritten = [loc for loc in self.fManager.fCacheMgr.fBuffers
-                     if folders.IsWithin(loc.fFilename, self._fFolder) and not os.path.exists(loc.fFilename)]
-        return self._fSymbols.Search(self._GetProjectFiles() + unwritten, fragments)
+        files = self._GetProjectFiles()
+        unwritten = [loc for loc in self.fManager.fCacheMgr.fBuffers if folders.IsWithin(loc.fFilename, self._fFolder)
+                     and not os.path.exists(loc.fFilename) and loc not in files]
+        return self._fSymbols.Search(files + unwritten, fragments)
 
     @_Alone
     def _Ask(self, path, line, answer):
@@ -423,4 +430,5 @@ os.register_at_fork(before=_BeforeFork, after_in_parent=_AfterFork, after_in_chi
 
 
 def _NoSuchFile(loc):
-    return FileNotFoundError(errno.ENOENT, os.strerror(errno.ENOENT), loc.fFilename)
+    number = errno.EIO if loc.DoesResourceExist() else errno.ENOENT  # it may only be out of reach
+    return OSError(number, os.strerror(number), loc.fFilename)

@@ -1,4 +1,5 @@
 """Where resources lie: files, and everything else that has a URL."""
+import errno
 import functools
 import os
 import re
@@ -11,11 +12,15 @@ kEarliestTime = 3.0  # of a file, though images that are built reproducibly say 
 kClockTick = 0.02  # file systems take their times from a clock that may be this coarse
 kSizesTold = 1 << 16  # apart by the fraction of a second, where the times of files have none
 
+# The answers of a file system that mean that there is no such file for us. Any other, as of a lost connection, tells nothing.
+kGone = errno.ENOENT, errno.ENOTDIR, errno.ELOOP, errno.ENAMETOOLONG, errno.EACCES, errno.EPERM
+
 kToEscape = re.compile("[%\udc80-\udcff]")  # a name may hold bytes that are no UTF-8; the URLs in records must not
 kEscape = re.compile("%(25|[89A-F][0-9A-F])")
 
 _gLocations = weakref.WeakValueDictionary()
 _gIsStandIn = None
+_gIsProjectThere = None
 
 
 def CreateFromUrl(url):
@@ -39,6 +44,11 @@ def _Unescape(name):
     return kEscape.sub(lambda found: os.fsdecode(bytes.fromhex(found[1])), name) if "%" in name else name
 
 
+def IsOutOfReach(error):
+    """Whether a file can't be asked for now, which doesn't mean that it's gone."""
+    return isinstance(error, OSError) and (error.errno not in kGone or _gIsProjectThere is not None and not _gIsProjectThere())
+
+
 @functools.cache
 def _HasChangeTimes(device):
     """KDE's network folders give the time at which they last looked, so that every file would seem to change all the time."""
@@ -50,10 +60,11 @@ def _HasChangeTimes(device):
         return True
 
 
-def SetStandInTest(is_stand_in):
-    """Says who knows which missing files count as present: those that stand in for a module without source."""
-    global _gIsStandIn
-    _gIsStandIn = is_stand_in
+def SetTests(is_stand_in, is_project_there):
+    """Says who knows which missing files count as present: those that stand in for a module without source, and any of them
+    while the project isn't mounted."""
+    global _gIsStandIn, _gIsProjectThere
+    _gIsStandIn, _gIsProjectThere = is_stand_in, is_project_there
 
 
 def GetLocalName(loc):
@@ -98,18 +109,23 @@ class CResourceLocation:
 
 class CLocalFileLocation(CResourceLocation):
     """A file or folder of this machine, whether or not it exists."""
-    __slots__ = ("fFilename",)
+    __slots__ = ("fFilename", "_fLastTime")
 
     def __init__(self, url):
         super().__init__(url)
         self.fFilename = _Unescape(url[len(kFileScheme):])
+        self._fLastTime = 0.0  # that could be asked for
 
     def GetParentDir(self, resolve=True):
         folder = os.path.dirname(self.fFilename)
         return CreateFromFilename(folder) if folder != self.fFilename else None
 
     def DoesResourceExist(self):
-        return os.path.exists(self.fFilename) or self.IsStandIn()
+        try:
+            os.stat(self.fFilename)
+        except (OSError, ValueError) as error:
+            return self.IsStandIn() or IsOutOfReach(error)
+        return True
 
     def IsStandIn(self):
         return _gIsStandIn is not None and _gIsStandIn(self)
@@ -123,8 +139,12 @@ class CLocalFileLocation(CResourceLocation):
         for _ in range(5):
             try:
                 status = os.stat(self.fFilename)
-            except (OSError, ValueError):
-                return kStandInTime if self.IsStandIn() else 0.0
+            except (OSError, ValueError) as error:
+                if self.IsStandIn():
+                    self._fLastTime = kStandInTime
+                elif not IsOutOfReach(error):
+                    self._fLastTime = 0.0
+                return self._fLastTime
             changed = status.st_ctime if _HasChangeTimes(status.st_dev) else status.st_mtime
             age = time.time() - changed
             if not 0 <= age < kClockTick:
@@ -133,6 +153,7 @@ class CLocalFileLocation(CResourceLocation):
         latest = max(status.st_mtime, changed, kEarliestTime)
         if latest % 1 == 0:  # within a whole second only the size tells that it was written again
             latest += status.st_size % kSizesTold / kSizesTold
+        self._fLastTime = latest
         return latest
 
 

@@ -59,6 +59,10 @@ class CSavableMgr(CDestroyable):
         """Whether the file still is of this time, and any change that led to it was announced."""
         return time == self.GetLastModTime(loc) and loc not in self._fToldOtherwise
 
+    def NoteUnread(self, loc):
+        """It has to be read again, though its time may stay the same."""
+        self._fToldOtherwise.add(loc)
+
     def GetLastModTimes(self, locations, wait=True):
         return [self.GetLastModTime(loc) for loc in locations]
 

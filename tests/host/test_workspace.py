@@ -1,5 +1,7 @@
 """The front door: bad input, saving, and answers that follow the text."""
+import contextlib
 import errno
+import functools
 import os
 import shutil
 import signal
@@ -325,6 +327,81 @@ def test_modules_come_and_go(open_workspace, tmp_path, monkeypatch, way):
     w.Refresh()
     w.Settle()
     assert (thing_has(w), w.Search("old")) == (set(), [])
+
+
+@pytest.fixture
+def lose(tmp_path, tmp_path_factory, monkeypatch):
+    """lose(w, way): a context in which the project's folder is away."""
+    def fail(do, error, path, *args, **options):
+        if str(path).startswith(str(tmp_path)):
+            raise OSError(error, os.strerror(error), path)
+        return do(path, *args, **options)
+
+    @contextlib.contextmanager
+    def away(w, way):
+        if way == "connection":
+            with monkeypatch.context() as patch:
+                for module, name in (os, "stat"), (os, "scandir"), (os, "listdir"), (os, "open"):
+                    patch.setattr(module, name, functools.partial(fail, getattr(module, name), errno.ENOTCONN))
+                yield
+            return
+        elsewhere = tmp_path_factory.mktemp("elsewhere") / "project"
+        tmp_path.rename(elsewhere)
+        if way == "mount":
+            tmp_path.mkdir()
+        w.fManager.fAnalysisFactory._fDevice += 1  # as if it had been another
+        yield
+        assert not tmp_path.exists() or not list(tmp_path.iterdir())
+        shutil.rmtree(tmp_path, ignore_errors=True)
+        elsewhere.rename(tmp_path)
+    return away
+
+
+@pytest.mark.parametrize("way", ["connection", "mount", "mount with the folder"])
+def test_a_project_that_is_away_is_neither_forgotten_nor_written_to(open_workspace, tmp_path, lose, way):
+    w = open_workspace({"lib.py": LIB, "main.py": MAIN, "other.py": "import lib\n"}, database=":memory:")
+    w.Edit("main.py", MAIN)
+    sweepplanner._DbgSetScanHook((scans := []).append)
+    try:
+        with lose(w, way):
+            for notice in w.Refresh, w.Scan:
+                notice()
+                w.Settle()
+                w.Edit("main.py", MAIN + "#")
+                assert (thing_has(w), w.Search("old")) == ({"old"}, [("old", "Thing", "lib.py")])
+            with pytest.raises(OSError):
+                w.Save("main.py")
+        scans.clear()
+        w.Refresh()
+        w.Settle()
+        assert not [scan for scan in scans if "main.py" not in str(scan)]
+    finally:
+        sweepplanner._DbgSetScanHook(None)
+    w.Save("main.py")
+    (tmp_path / "lib.py").unlink()
+    w.Refresh()
+    w.Settle()
+    assert ((tmp_path / "main.py").read_text(), thing_has(w)) == (MAIN + "#", set())
+
+
+@pytest.mark.parametrize("again", ["refresh", "restart"])
+def test_what_couldnt_be_read_is_read_again(open_workspace, monkeypatch, again):
+    def fail(path):
+        if path.endswith("lib.py"):
+            raise OSError(errno.EIO, os.strerror(errno.EIO))
+        return read(path)
+    read = sourcefiles.ReadSource
+    with monkeypatch.context() as patch:
+        patch.setattr(sourcefiles, "ReadSource", fail)
+        w = open_workspace({"lib.py": LIB, "main.py": MAIN})
+        with pytest.raises(OSError, match="Input/output error"):
+            w.Complete("lib.py", 1, 0)
+    if again == "refresh":
+        w.Refresh()
+        w.Settle()
+    else:
+        w = open_workspace()
+    assert thing_has(w) == {"old"}
 
 
 def test_a_file_that_another_program_wrote_is_known_once_it_is_opened(open_workspace, tmp_path):
