@@ -1,6 +1,7 @@
 """The SQLite file behind the analysis database: its tables, and how it is opened, shared and begun anew."""
 import binascii
 import contextlib
+import glob
 import itertools
 import marshal
 import os
@@ -8,6 +9,7 @@ import sqlite3
 import time
 
 import config
+from pysource import sourcefiles
 
 kInMemory = ":memory:"
 kApplicationId = 0x56455841
@@ -78,9 +80,13 @@ def GetDefaultPath(py_config):
 
 
 def GetFormat(py_config):
-    """Records mean the same only to the build that made them, and for the same Python."""
-    library = os.stat(os.path.join(config.kPackagesDir, "libvexa.so"))
-    build = (library.st_size, library.st_mtime_ns)
+    """Records mean the same only to the build that made them, and for the same Python.
+
+    It is known by its contents: machines that share a home have installed it at different times.
+    """
+    with open(os.path.join(config.kPackagesDir, "libvexa.so"), "rb") as library:
+        build = [library.read(4096)]  # the linker's build ID is in there
+    build += map(sourcefiles.ReadIfThere, sorted(glob.glob(os.path.join(glob.escape(config.kPackagesDir), "pysource/*.py"))))
     return Checksum((kSchema, build, *py_config.fVersions, py_config.fPlatform)) >> 1 or 1
 
 

@@ -15,7 +15,8 @@ from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 
-from pysource import factfile, factvault, manager, sweepplanner
+import config
+from pysource import factfile, factvault, manager, pyconfig, sweepplanner
 
 FILES = {"lib.py": "def take(a):\n    a\n", "main.py": "import lib\nlib.take('s'.upper())\n"}
 
@@ -76,6 +77,20 @@ def test_a_damaged_database_is_begun_anew(open_workspace, own_database, scans, d
     assert is_right(w)
     scans.clear()
     assert is_right(open_workspace(database=own_database)) and not scans
+
+
+def test_a_build_is_known_by_its_contents(tmp_path, monkeypatch):
+    def describe(library=b"one", stubs="", time=1):
+        (tmp_path / "libvexa.so").write_bytes(library)
+        (tmp_path / "pysource/stubs.py").write_text(stubs)
+        os.utime(tmp_path / "libvexa.so", (time, time))
+        return factfile.GetFormat(settings)
+    settings = pyconfig.CPyConfig(tmp_path)
+    (tmp_path / "pysource").mkdir()
+    (tmp_path / "pysource/former.py").symlink_to("missing")  # a module that an earlier version had
+    monkeypatch.setattr(config, "kPackagesDir", str(tmp_path))
+    assert describe(time=2) == describe() != describe(b"two")
+    assert describe() != describe(stubs="x = 1")
 
 
 def test_a_file_named_as_the_database_by_mistake_is_not_lost(open_workspace, tmp_path):
