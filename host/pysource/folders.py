@@ -139,6 +139,9 @@ class CListings(dict):
                     came_or_went.append(key[0])
         return sorted(came_or_went)
 
+    def IsPackage(self, folder):
+        return self[folder].HasModule("__init__")
+
     def ImportsItself(self, path, name):
         """Whether a module of this name imports it."""
         return self._Says(path, rf"^[ \t]*(?:import|from)[ \t]+{re.escape(name)}(?![\w.])")
@@ -200,6 +203,20 @@ def _GetState(folder):
 
 def IsWithin(path, folder):
     return path == folder or path.startswith(os.path.join(folder, ""))
+
+
+class CNearest(dict):
+    """folder -> the nearest of some places around it, or None. Each is sought once."""
+
+    def __init__(self, places):
+        super().__init__({place: place for place in places})
+
+    def __missing__(self, folder):
+        around = folder
+        while around not in self and around != os.path.dirname(around):
+            around = os.path.dirname(around)
+        self[folder] = self.get(around)
+        return self[folder]
 
 
 def _IsNewTarget(target, trees):

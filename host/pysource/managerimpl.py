@@ -80,16 +80,17 @@ class CAnalysisFactory(CDestroyable):
         module = finder.Find(name, folder)
         if module is None:
             return []
-        if from_stub and folder and name.strip(".") and finder.IsInTypeshed(folder):
+        if from_stub and folder and name.strip(".") and finder.fOwnership.IsInTypeshed(folder):
             return _Locations([*module.fSecondaries, module.fPrimary])
         return _Locations(module.GetFiles())
 
     def HasSeveralProjects(self):
-        return bool(self._fFinders.GetFor(None).fMembers)
+        return bool(self._fFinders.GetFor(None).fOwnership.fMembers)
 
     def FindProject(self, folder_loc):
         """The project around a folder: of several in one repository those count that are installed in place."""
-        return location.CreateFromFilename(self._fFinders.GetFor(folder_loc.fFilename).GetProject(folder_loc.fFilename))
+        folder = folder_loc.fFilename
+        return location.CreateFromFilename(self._fFinders.GetFor(folder).fOwnership.GetProject(folder))
 
     def _FindPrimaryLocsForNames(self, names, folder_loc, force=False):
         """In the order of the names' texts, since what is scanned first decides what derived scans learn."""
@@ -105,7 +106,7 @@ class CAnalysisFactory(CDestroyable):
         return self.GetAllLocsForName("typing", None) + self.GetAllLocsForName("typing_extensions", None)
 
     def ListAllModuleNamesInDir(self, folder_loc):
-        return self._fFinders.GetFor(folder_loc.fFilename).ListFolder(folder_loc.fFilename)
+        return self._fFinders.GetFor(folder_loc.fFilename).fModules.ListFolder(folder_loc.fFilename)
 
     # ---- the files of one module
 
@@ -115,7 +116,7 @@ class CAnalysisFactory(CDestroyable):
     def _GetModule(self, loc):
         if loc not in self._fModules:
             is_file = isinstance(loc, location.CLocalFileLocation)
-            self._fModules[loc] = self._FinderOf(loc).GetModuleOf(loc.fFilename) if is_file else None
+            self._fModules[loc] = self._FinderOf(loc).fModules.GetModuleOf(loc.fFilename) if is_file else None
         return self._fModules[loc]
 
     def GetPrimaryLocation(self, loc):
@@ -130,7 +131,7 @@ class CAnalysisFactory(CDestroyable):
         return self.GetPrimaryLocation(loc1) is self.GetPrimaryLocation(loc2)
 
     def GetImportNameForLocation(self, loc):
-        package, stem = location.Escape(self._FinderOf(loc).GetPackageName(_Folder(loc))), loc.fName.rpartition(".")[0]
+        package, stem = location.Escape(self._FinderOf(loc).fModules.GetPackageName(_Folder(loc))), loc.fName.rpartition(".")[0]
         if stem == "__init__":
             return package or loc.GetParentDir().fName
         return f"{package}.{stem}" if package else stem
@@ -140,18 +141,18 @@ class CAnalysisFactory(CDestroyable):
     # ---- what a file is
 
     def IsTypeshedLoc(self, loc):
-        return self._FinderOf(loc).IsInTypeshed(_Folder(loc))
+        return self._FinderOf(loc).fOwnership.IsInTypeshed(_Folder(loc))
 
     def IsStdlibModule(self, loc):
         """To the analysis this means that it never changes."""
-        return self._FinderOf(loc).IsInLibrary(_Folder(loc))
+        return self._FinderOf(loc).fOwnership.IsInLibrary(_Folder(loc))
 
     def IsSitePackagesModule(self, loc):
-        return self._FinderOf(loc).IsInstalled(_Folder(loc))
+        return self._FinderOf(loc).fOwnership.IsInstalled(_Folder(loc))
 
     def IsOwnFile(self, loc):
         """Whether it is the project's or lies in one of the folders given with it."""
-        return self._FinderOf(loc).IsOwn(_Folder(loc))
+        return self._FinderOf(loc).fOwnership.IsOwn(_Folder(loc))
 
     def IsKnown(self, loc):
         """Whether it is in a folder that was listed, and was there then."""

@@ -19,6 +19,12 @@ class CImportPath(typing.NamedTuple):
     fSiteDirs: dict
     fLastDirs: dict  # for what nothing else has
 
+    def GetDirsFor(self, name):
+        """Those that may have a topmost name, and the last ones by themselves."""
+        sites, last = [[folder for folder, names in dirs.items() if names is None or name in names]
+                       for dirs in (self.fSiteDirs, self.fLastDirs)]
+        return [*self.fOwnDirs, *sites], last
+
 
 class CPyConfig:
     """All folders are real paths, but for what is found in the project."""
