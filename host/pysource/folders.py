@@ -205,20 +205,6 @@ def IsWithin(path, folder):
     return path == folder or path.startswith(os.path.join(folder, ""))
 
 
-class CNearest(dict):
-    """folder -> the nearest of some places around it, or None. Each is sought once."""
-
-    def __init__(self, places):
-        super().__init__({place: place for place in places})
-
-    def __missing__(self, folder):
-        around = folder
-        while around not in self and around != os.path.dirname(around):
-            around = os.path.dirname(around)
-        self[folder] = self.get(around)
-        return self[folder]
-
-
 def _IsNewTarget(target, trees):
     """Whether no other way reaches its files. If so, it joins the trees."""
     if any(IsWithin(target, tree) or IsWithin(tree, target) for tree in trees):

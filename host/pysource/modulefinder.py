@@ -14,20 +14,18 @@ class CModuleFinders:
 
     def __init__(self, py_config, listings):
         project, *parts = py_config.fPaths
-        self._fProject = CModuleFinder(py_config, project, listings)
-        self._fParts = {}  # by their folders, and those of their installed packages, which lie elsewhere behind a link
+        of_project = CModuleFinder(py_config, project, listings)
+        self._fFinders = ownership.CNearest({os.sep: of_project})
         for part in parts:
-            installed = [folder for folder in part.fSiteDirs
+            of_part = CModuleFinder(py_config, part, listings, of_project.fModules)
+            installed = [folder for folder in part.fSiteDirs  # perhaps elsewhere, behind a link
                          if os.path.basename(folder) in folders.kSiteFolderNames and folder not in project.fSiteDirs]
-            finder = CModuleFinder(py_config, part, listings, self._fProject.fModules)
             for folder in part.fOwnDirs[0], *installed:
-                self._fParts.setdefault(folder, finder)
-        self._fPartAround = folders.CNearest(self._fParts)
+                self._fFinders.setdefault(folder, of_part)
 
     def GetFor(self, folder):
         """The one for the files there: what they import, and to which modules they belong."""
-        part = folder and self._fParts and self._fPartAround[folder]
-        return self._fParts[part] if part else self._fProject
+        return self._fFinders[folder or os.sep]
 
 
 class CModuleFinder:
@@ -80,10 +78,11 @@ class CModuleFinder:
         and its own tests also where others are installed.
         """
         project = self.fOwnership.GetMember(folder)
-        if not project or found.fInLibrary:
-            return None
-        is_installed = not found.fIsStandIn and not self.fOwnership.IsOwn(os.path.dirname(found.fPrimary))
-        return None if is_installed and name.partition(".")[0] not in kOfEachProject else self._FindIn(project, name)
+        if project and not found.fInLibrary:
+            is_installed = not found.fIsStandIn and not self.fOwnership.IsOwn(os.path.dirname(found.fPrimary))
+            if not is_installed or name.partition(".")[0] in kOfEachProject:
+                return self._FindIn(project, name)
+        return None
 
     def _GetStarts(self, folder):
         """The folders, from this one upwards, where a program may have been started that imports its files.

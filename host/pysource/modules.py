@@ -13,8 +13,8 @@ kAlwaysFromLibrary = frozenset({"typing_extensions"})  # its special forms count
 
 class CModule:
     """Paths, all of them. A package has folders, in which its submodules are sought."""
-    __slots__ = ("fName", "fPrimary", "fIsStandIn", "fSecondaries", "fFolders", "fStubFolders", "fInLibrary", "fChildren",
-                 "fCountsLast")
+    __slots__ = ("fName", "fPrimary", "fIsStandIn", "fSecondaries", "fFolders", "fStubFolders", "fLastFolders", "fInLibrary",
+                 "fCountsLast", "fChildren")
 
     def __init__(self, name, primary, is_stand_in):
         self.fName = name
@@ -23,18 +23,13 @@ class CModule:
         self.fSecondaries = []
         self.fFolders = []
         self.fStubFolders = []  # the same package in typeshed or in NAME-stubs
+        self.fLastFolders = []  # where others have more of it, which count for what the package hasn't itself
         self.fInLibrary = False
         self.fCountsLast = False  # where nothing else has its name: no module lies in its folders, or only others import it
         self.fChildren = {}
 
     def GetFiles(self):
         return [self.fPrimary, *self.fSecondaries]
-
-    def AddFolders(self, others):
-        """More of its modules lie there, if it is a package."""
-        others = [folder for folder in others if self.fFolders and folder not in self.fFolders]
-        self.fFolders += others
-        self.fSecondaries += [os.path.join(folder, "__init__.py") for folder in others]
 
     def AddStubs(self, stubs_module):
         self.fSecondaries += stubs_module.fSecondaries
@@ -69,7 +64,7 @@ class CModules:
         return module
 
     def _SearchTopModule(self, name, library_first):
-        """The project's own comes before the library's, but for what is built in, and that before what is installed."""
+        """In turn: what is built in, the project's own, the library's, what is installed. The library's files find its own first."""
         config = self._fConfig
         library = self._SearchLibrary(name, config.fLibraryDirs, [config.fTypeshedDir])
         if not library and name in config.fBuiltinModules:
@@ -84,20 +79,29 @@ class CModules:
         """Without the library. Who has only folders or stubs of this name may find the rest with others."""
         dirs, last_dirs = self._fPath.GetDirsFor(name)
         module = self._Search(name, dirs)
-        if last_dirs and (module is None or module.fIsStandIn):
+        if module is None or module.fIsStandIn:
             dirs += last_dirs
-            if module and self._HasCode(module):
-                module.AddFolders(os.path.join(folder, name) for folder in last_dirs if name in self._fListings[folder].fFolders)
-            elif module := self._Search(name, dirs):
+            if not (module and self._HasCode(module)) and (module := self._Search(name, dirs)):
                 module.fCountsLast = True
-        if module and self._IsThisPart(module):
-            module.AddFolders(self._fPath.fOwnDirs[:1])
+        if module:
+            module.fLastFolders = self._FindLastFolders(module, last_dirs)
         return self._Join(module, self._Search(name, dirs, leaf=name + folders.kStubsSuffix))
 
-    def _IsThisPart(self, package):
-        """Whether the project around knows this part's folder for the package, since that lies in it: shop/ for shop/shop/."""
+    def _FindLastFolders(self, package, last_dirs):
+        """Where others have more of a package that has no __init__.
+
+        A file means the same to all who import it. So where a part's package is that of the project's other files, too, it has all
+        that they find in it.
+        """
         known = self._fAround and self._fAround.GetTopModule(package.fName, library_first=False)
-        return known and known.fPrimary == package.fPrimary and self._fPath.fOwnDirs[0] in known.fFolders
+        if known and known.fPrimary == package.fPrimary:
+            others = known.fFolders + known.fLastFolders
+        else:
+            others = self._FindFolders(package.fName, last_dirs) if package.fIsStandIn else []
+        return [folder for folder in others if folder not in package.fFolders]
+
+    def _FindFolders(self, leaf, dirs):
+        return [os.path.join(folder, leaf) for folder in dirs if leaf in self._fListings[folder].fFolders]
 
     def _HasCode(self, module):
         """Whether modules lie in it, or at least packages."""
@@ -110,7 +114,10 @@ class CModules:
             if package.fInLibrary:
                 child = self._SearchLibrary(name, package.fFolders, package.fStubFolders)
             else:
-                child = self._Join(self._Search(name, package.fFolders), self._Search(name, package.fStubFolders))
+                child = self._Search(name, package.fFolders) or self._Search(name, package.fLastFolders)
+                if child and child.fIsStandIn:
+                    child.fLastFolders = self._FindFolders(leaf, package.fLastFolders)
+                child = self._Join(child, self._Search(name, package.fStubFolders))
             package.fChildren[leaf] = child
         return package.fChildren[leaf]
 
@@ -151,15 +158,14 @@ class CModules:
     def _FindOtherFolders(self, package, dirs):
         """Those that belong to a package with an __init__. To the interpreter one that has only a stub there has none."""
         leaf = os.path.basename(package)
-        others = {os.path.join(folder, leaf): None for folder in dirs if leaf in self._fListings[folder].fFolders}
+        others = dict.fromkeys(self._FindFolders(leaf, dirs))
         del others[package]
         is_source = self._fListings[package].HasSource("__init__") or leaf.endswith(folders.kStubsSuffix)
         return others if others and (not is_source or self._fListings.ExtendsItself(package)) else ()
 
     def _MakePackageOfFolders(self, name, leaf, portions):
         """In a repository such a folder is often that of a project, and stands for the package of its name that it holds."""
-        above = portions + [os.path.join(folder, "src") for folder in portions if "src" in self._fListings[folder].fFolders]
-        namesakes = [os.path.join(folder, leaf) for folder in above if leaf in self._fListings[folder].fFolders]
+        namesakes = self._FindFolders(leaf, portions + self._FindFolders("src", portions))
         return self._MakePackage(name, [*filter(self._fListings.IsPackage, namesakes), *portions])
 
     def _MakeModule(self, name, folder, stem):
@@ -197,9 +203,9 @@ class CModules:
     def _SearchPackageAt(self, folder):
         above, leaf = os.path.split(folder)
         if folder not in self._fOwnership.fRoots and self._fOwnership.GetRoot(folder):
-            namesake = above if os.path.basename(above) == leaf else above.removesuffix(os.sep + "src")
-            if os.path.basename(namesake) == leaf and folder in self.GetPackageAt(namesake).fFolders:
-                return self.GetPackageAt(namesake)  # which stands for it
+            for namesake in above, os.path.dirname(above):
+                if os.path.basename(namesake) == leaf and folder in self.GetPackageAt(namesake).fFolders:
+                    return self.GetPackageAt(namesake)  # which stands for it
             package = self._GetModuleIn(above, leaf.removesuffix(folders.kStubsSuffix))
             if package and folder in package.fFolders + package.fStubFolders:
                 return package
@@ -223,7 +229,7 @@ class CModules:
     def ListFolder(self, folder):
         """The names of the modules and of the packages in it; for a package of the library, in both of its trees."""
         package = self.GetPackageAt(folder)
-        dirs = package.fFolders + package.fStubFolders if package.fInLibrary else [folder]
+        dirs = package.fFolders + package.fStubFolders if package.fInLibrary else [folder, *package.fLastFolders]
         modules = set().union(*(self._fListings[folder].GetModuleNames() for folder in dirs))
         packages = set().union(*(self._fListings[folder].GetPackageNames() for folder in dirs))
         if package.fInLibrary:

@@ -6,6 +6,15 @@ from pysource import folders
 kOwn, kInstalled, kLibrary = "own", "installed", "library"
 
 
+class CNearest(dict):
+    """What is known of some folders, and holds for all that lies in them. Elsewhere it is None."""
+
+    def __missing__(self, folder):
+        above = os.path.dirname(folder)
+        self[folder] = None if above == folder else self[above]
+        return self[folder]
+
+
 class COwnership:
     """As the files see it that import from this path."""
 
@@ -23,9 +32,8 @@ class COwnership:
         }
         # The projects of the repository that are installed in place. Their tests lie beside src/.
         self.fMembers = in_place | {os.path.dirname(folder) for folder in in_place if os.path.basename(folder) == "src"}
-        self._fRootAround = folders.CNearest(self.fRoots)
-        self._fMemberAround = folders.CNearest(self.fMembers)
-        self._fOwners = {}
+        self._fRootAround = CNearest({root: root for root in self.fRoots})
+        self._fMemberAround = CNearest({member: member for member in self.fMembers})
 
     def _IsInPlace(self, folder):
         """Whether it is installed because the project is, in place. What lies in an environment there is others'."""
@@ -39,13 +47,10 @@ class COwnership:
         return self._fRootAround[folder]
 
     def _GetOwner(self, folder):
-        if folder not in self._fOwners:
-            root = self.GetRoot(folder)
-            # The project itself may lie among installed packages, and the library in an environment.
-            below = folder[len(root):] if root == self._fProjectDir or root in self._fLibraryDirs else folder
-            is_installed = not folders.kSiteFolderNames.isdisjoint(below.split(os.sep))
-            self._fOwners[folder] = kInstalled if is_installed else self.fRoots.get(root)
-        return self._fOwners[folder]
+        root = self.GetRoot(folder)
+        # The project itself may lie among installed packages, and the library in an environment.
+        below = folder[len(root):] if root == self._fProjectDir or root in self._fLibraryDirs else folder
+        return self.fRoots.get(root) if folders.kSiteFolderNames.isdisjoint(below.split(os.sep)) else kInstalled
 
     def IsOwn(self, folder):
         return self._GetOwner(folder) == kOwn

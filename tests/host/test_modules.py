@@ -243,7 +243,7 @@ def test_which_environment_counts(tmp_path, monkeypatch, virtual_env, conda_pref
     assert chosen.endswith(".".join(map(str, config.version_triple[:2])))
 
 
-@pytest.mark.parametrize("importer, name, found", [
+OF_PARTS = [
     ("run.py", "box", "conda/SITE/box.py"),  # which is active in every shell
     ("run.py", "kit", "api/.venv/SITE/kit.py"),
     ("run.py", "app", "api/app/__init__.py"),
@@ -259,7 +259,12 @@ def test_which_environment_counts(tmp_path, monkeypatch, virtual_env, conda_pref
     ("worker/app/tasks.py", "box", "worker/.venv/SITE/box.py"),  # app/box.py is app.box
     ("worker/worker/x.py", ".app", "worker/app/__init__.py"),  # worker.app, where only the folder is worker
     ("jobs/run.py", "config", "jobs/config.py"),  # and not api's, which is installed in place
-])
+    ("run.py", "tools.reel", "worker/tools/reel/reel/__init__.py"),  # the folder of a project, which stands for its package
+    ("worker/tools/reel/reel/x.py", "reel", "worker/tools/reel/reel/__init__.py"),
+]
+
+
+@pytest.mark.parametrize("importer, name, found", OF_PARTS)
 def test_a_part_with_an_environment_imports_as_if_it_were_opened_alone(tmp_path, monkeypatch, make_factory, importer, name, found):
     def path(text):
         return text.replace("SITE", "lib/python3/site-packages").replace("TYPESHED", GetTypeshedDir() + "/stdlib")
@@ -268,15 +273,42 @@ def test_a_part_with_an_environment_imports_as_if_it_were_opened_alone(tmp_path,
             conda/conda-meta/python-3.13.1-0.json conda/SITE/box.py conda/SITE/frames.py
             api/.venv/pyvenv.cfg api/.venv/SITE/kit.py api/app/__init__.py api/config.py
             worker/.venv/SITE/box.py worker/.venv/SITE/shared.py worker/.venv/SITE/redis.py worker/src/shared.py
-            worker/app/__init__.py worker/app/box.py worker/jobs/mail/__init__.py worker/worker/__init__.py""").split():
+            worker/app/__init__.py worker/app/box.py worker/jobs/mail/__init__.py worker/worker/__init__.py
+            worker/tools/reel/reel/__init__.py""").split():
         (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
         (tmp_path / file).touch()
     (tmp_path / "worker/.venv/pyvenv.cfg").write_text("version = 3.11.2")
     (tmp_path / path("worker/.venv/SITE/api.pth")).write_text(str(tmp_path / "api"))  # needs it, too
     monkeypatch.setenv("CONDA_PREFIX", str(tmp_path / "conda"))
     monkeypatch.setenv("CONDA_DEFAULT_ENV", "base")
-    files = make_factory(tmp_path).GetAllLocsForName(name, location.CreateFromFilename(str((tmp_path / importer).parent)))
-    assert [loc.fFilename for loc in files[:1]] == [str(tmp_path / path(found))] * bool(found)
+
+    def find(factory, importer, name):
+        files = factory.GetAllLocsForName(name, location.CreateFromFilename(str((tmp_path / importer).parent)))
+        return [loc.fFilename for loc in files]
+
+    files = find(make_factory(tmp_path), importer, name)
+    assert files[:1] == [str(tmp_path / path(found))] * bool(found)
+    factory = make_factory(tmp_path)
+    for other, its_name, _ in OF_PARTS:
+        find(factory, other, its_name)
+    assert find(factory, importer, name) == files  # what was asked before changes no answer
+
+
+def test_where_a_package_without_init_lies_in_several_parts_each_has_its_own_modules_first(open_workspace):
+    site = "lib/python3/site-packages"
+    workspace = open_workspace({
+        "api/.venv/pyvenv.cfg": "", f"api/.venv/{site}/google/genai.py": "new = 1", f"api/.venv/{site}/google/cloud/storage.py": "client = 1",
+        "web/.venv/pyvenv.cfg": "", f"web/.venv/{site}/google/genai.py": "old = 1", f"web/.venv/{site}/google/cloud/pubsub.py": "topic = 1",
+        "apps/users.py": "top = 1", "apps/mail.py": "letter = 1", "api/apps/users.py": "api = 1", "web/apps/users.py": "web = 1"})
+    for importer, package, module, name in [
+            ("api", "google", "genai", "new"), ("web", "google", "genai", "old"), (".", "google", "genai", "new"),
+            ("api", "google.cloud", "storage", "client"), ("web", "google.cloud", "pubsub", "topic"),
+            (".", "google.cloud", "storage", "client"), (".", "google.cloud", "pubsub", "topic"),  # which only parts have
+            ("api", "apps", "users", "api"), ("web", "apps", "users", "web"), (".", "apps", "users", "top"), ("web", "apps", "mail", "letter")]:
+        for text in f"from {package} import {module}\n{module}.", f"import {package}.{module}\n{package}.{module}.":
+            workspace.Edit(f"{importer}/run.py", text)
+            offered = workspace.Complete(f"{importer}/run.py", 2, len(text.split("\n")[1]))
+            assert {"new", "old", "client", "topic", "top", "letter", "api", "web"}.intersection(offered) == {name}, (importer, text)
 
 
 def test_what_a_user_has_installed_counts_with_the_given_interpreter(tmp_path, monkeypatch):
