@@ -10,8 +10,10 @@ class CNearest(dict):
     """What is known of some folders, and holds for all that lies in them. Elsewhere it is None."""
 
     def __missing__(self, folder):
-        above = os.path.dirname(folder)
-        self[folder] = None if above == folder else self[above]
+        around = folder
+        while around not in self and around != os.path.dirname(around):
+            around = os.path.dirname(around)
+        self[folder] = self.get(around)
         return self[folder]
 
 
