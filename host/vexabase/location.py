@@ -13,7 +13,7 @@ kClockTick = 0.02  # file systems take their times from a clock that may be this
 kSizesTold = 1 << 16  # apart by the fraction of a second, where the times of files have none
 
 # The answers of a file system that mean that there is no such file for us. Any other, as of a lost connection, tells nothing.
-kGone = errno.ENOENT, errno.ENOTDIR, errno.ELOOP, errno.ENAMETOOLONG, errno.EACCES, errno.EPERM
+kGone = errno.ENOENT, errno.ENOTDIR, errno.EISDIR, errno.ENXIO, errno.ELOOP, errno.ENAMETOOLONG, errno.EACCES, errno.EPERM
 
 kToEscape = re.compile("[%\udc80-\udcff]")  # a name may hold bytes that are no UTF-8; the URLs in records must not
 kEscape = re.compile("%(25|[89A-F][0-9A-F])")

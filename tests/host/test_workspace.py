@@ -114,7 +114,7 @@ def test_a_bad_question_is_one_error_and_the_next_is_answered(open_workspace, tm
             (lambda: w.Edit("main.py", b""), TypeError, "main.py"),
             (lambda: w.Complete("binary.py", 1, 0), ValueError, "binary.py"),
             (lambda: w.Complete("pipe.py", 1, 0), ValueError, "pipe.py"),
-            (lambda: w.Complete("folder.py", 1, 0), OSError, "folder.py"),
+            (lambda: w.Complete("folder.py", 1, 0), IsADirectoryError, "folder.py"),
             (lambda: w.Complete("log.py", 1, 0), (ValueError, OSError), "log.py"),
             (lambda: w.Complete("huge.py", 1, 0), ValueError, "huge.py"),
             (lambda: w.Complete("knot.py", 1, 0), OSError, "knot.py"),
