@@ -23,35 +23,29 @@ class CAnalysisFactory(CDestroyable):
         self.fPyConfig = py_config
         self.fSavableMgr = savable_mgr
         self._fModFileCache = CModFileCache()
-        self._fDevice = os.stat(py_config.fProjectDir).st_dev
+        self._fDevice = _GetDevice(py_config.fProjectDir)
         self._fListings = folders.CListings()
         self.ForgetAnswers()
-        location.SetTests(self.IsStandIn, self.IsProjectThere)
+        location.SetTests(self.IsStandIn, self.IsProjectAway)
 
     def _destroy_impl(self):
         location.SetTests(None, None)
         self._fModFileCache.destroy()
 
-    def IsProjectThere(self):
-        """Where a file system was mounted, an empty folder stays, or none. Then the project's files aren't gone."""
+    def IsProjectAway(self):
+        """Whether its file system isn't mounted, or doesn't answer. Then its files aren't gone, and new ones would be hidden."""
         folder = self.fPyConfig.fProjectDir
         try:
-            if os.stat(folder).st_dev != self._fDevice:
-                if not os.listdir(folder):
-                    return False
-                self._fDevice = os.stat(folder).st_dev  # it is mounted again, perhaps because it was listed
-            return True
+            if _GetDevice(folder) == self._fDevice:
+                return False
+            is_empty = not os.listdir(folder)  # which may mount it
+            device = _GetDevice(folder)
+            if is_empty and device == _GetDevice(os.path.dirname(folder)):  # only the folder is left where it was mounted
+                return True
+            self._fDevice = device
+            return False
         except OSError:
-            return False
-
-    def WouldBeHidden(self, loc):
-        """Whether a new file would lie where the project's file system isn't mounted now."""
-        if self.IsProjectThere() or not folders.IsWithin(loc.fFilename, self.fPyConfig.fProjectDir):
-            return False
-        place = self.fPyConfig.fProjectDir
-        while not os.path.exists(place):
-            place = os.path.dirname(place)
-        return os.stat(place).st_dev != self._fDevice  # else somebody has deleted the project
+            return True
 
     def RelistFolders(self, new_file=None):
         """The modules, stubs and packages that came or went."""
@@ -198,3 +192,11 @@ def _Locations(paths):
 
 def _Folder(loc):
     return getattr(loc, "fFilename", "").rpartition("/")[0] or "/"
+
+
+def _GetDevice(folder):
+    """Where it lies, or would lie if somebody has deleted it."""
+    try:
+        return os.stat(folder).st_dev
+    except FileNotFoundError:
+        return _GetDevice(os.path.dirname(folder))

@@ -271,7 +271,7 @@ class CWorkspace:
         loc = self._GetSourceLocation(path)
         if buffer := self._GetBufferToEnd(loc):
             is_new = not os.path.exists(loc.fFilename)
-            if is_new and self.fManager.fAnalysisFactory.WouldBeHidden(loc):
+            if is_new and folders.IsWithin(loc.fFilename, self._fFolder) and self.fManager.fAnalysisFactory.IsProjectAway():
                 raise OSError(errno.ENODEV, "The project's file system isn't there", loc.fFilename)
             sourcefiles.WriteSource(loc.fFilename, buffer.fText)
             if is_new:
@@ -317,13 +317,13 @@ class CWorkspace:
         """Notices what others changed: files written, made or deleted, and records in the database."""
         self._CatchUp()
         self._NoticeChangedFolders()
-        if self.fManager.fAnalysisFactory.IsProjectThere():  # or each file would be asked for in vain, which can take long
+        if not self.fManager.fAnalysisFactory.IsProjectAway():  # or each file would be asked for in vain, which can take long
             self._NoticeChangedFiles(self.fManager.fSavableMgr.GetWatchedLocs())
 
     def _NoticeChangedFolders(self, new_file=None):
         """All of them, or at least those around a new file."""
         factory, vault = self.fManager.fAnalysisFactory, self.fManager.fFactVault
-        if not factory.IsProjectThere():
+        if factory.IsProjectAway():
             return
         vault.NoticeOthers()
         vault.fMissesModules &= new_file is not None
@@ -373,10 +373,9 @@ class CWorkspace:
         self._MoveEditedLine(None)  # who searches has left it
         self.fManager.fSweepPlanner.DoUrgentScans(time.time() + kSecondsForScans, [], primary_only=True)
         self.fIncomplete = None if self.fManager.fSweepPlanner.QueuesEmpty() else "still-scanning"
-        files = self._GetProjectFiles()
-        unwritten = [loc for loc in self.fManager.fCacheMgr.fBuffers if folders.IsWithin(loc.fFilename, self._fFolder)
-                     and not os.path.exists(loc.fFilename) and loc not in files]
-        return self._fSymbols.Search(files + unwritten, fragments)
+        unwritten = [loc for loc in self.fManager.fCacheMgr.fBuffers
+                     if folders.IsWithin(loc.fFilename, self._fFolder) and not os.path.exists(loc.fFilename)]
+        return self._fSymbols.Search({*self._GetProjectFiles(), *unwritten}, fragments)  # both, while the project is away
 
     @_Alone
     def _Ask(self, path, line, answer):

@@ -20,7 +20,7 @@ kEscape = re.compile("%(25|[89A-F][0-9A-F])")
 
 _gLocations = weakref.WeakValueDictionary()
 _gIsStandIn = None
-_gIsProjectThere = None
+_gIsProjectAway = None
 
 
 def CreateFromUrl(url):
@@ -46,7 +46,7 @@ def _Unescape(name):
 
 def IsOutOfReach(error):
     """Whether a file can't be asked for now, which doesn't mean that it's gone."""
-    return isinstance(error, OSError) and (error.errno not in kGone or _gIsProjectThere is not None and not _gIsProjectThere())
+    return isinstance(error, OSError) and (error.errno not in kGone or _gIsProjectAway is not None and _gIsProjectAway())
 
 
 @functools.cache
@@ -60,11 +60,11 @@ def _HasChangeTimes(device):
         return True
 
 
-def SetTests(is_stand_in, is_project_there):
+def SetTests(is_stand_in, is_project_away):
     """Says who knows which missing files count as present: those that stand in for a module without source, and any of them
-    while the project isn't mounted."""
-    global _gIsStandIn, _gIsProjectThere
-    _gIsStandIn, _gIsProjectThere = is_stand_in, is_project_there
+    while the project is away."""
+    global _gIsStandIn, _gIsProjectAway
+    _gIsStandIn, _gIsProjectAway = is_stand_in, is_project_away
 
 
 def GetLocalName(loc):

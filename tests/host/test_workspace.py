@@ -15,7 +15,7 @@ from concurrent.futures import ThreadPoolExecutor
 import pytest
 
 from patience import questions_may_take
-from pysource import analysis, folders, namefacts, rescans, sourcefiles, sweepplanner, workspace
+from pysource import analysis, folders, managerimpl, namefacts, rescans, sourcefiles, sweepplanner, workspace
 from pysource.workspace import CWorkspace
 
 LIB = "def make():\n    return Thing()\nclass Thing:\n    old = 1\ndef take(a):\n    a\n"
@@ -361,6 +361,7 @@ def lose(tmp_path, tmp_path_factory, monkeypatch):
 def test_a_project_that_is_away_is_neither_forgotten_nor_written_to(open_workspace, tmp_path, lose, way):
     w = open_workspace({"lib.py": LIB, "main.py": MAIN, "other.py": "import lib\n"}, database=":memory:")
     w.Edit("main.py", MAIN)
+    known = thing_has(w), w.Search("thing")
     sweepplanner._DbgSetScanHook((scans := []).append)
     try:
         with lose(w, way):
@@ -368,7 +369,7 @@ def test_a_project_that_is_away_is_neither_forgotten_nor_written_to(open_workspa
                 notice()
                 w.Settle()
                 w.Edit("main.py", MAIN + "#")
-                assert (thing_has(w), w.Search("old")) == ({"old"}, [("old", "Thing", "lib.py")])
+                assert (thing_has(w), w.Search("thing")) == known
             with pytest.raises(OSError):
                 w.Save("main.py")
         scans.clear()
@@ -382,6 +383,28 @@ def test_a_project_that_is_away_is_neither_forgotten_nor_written_to(open_workspa
     w.Refresh()
     w.Settle()
     assert ((tmp_path / "main.py").read_text(), thing_has(w)) == (MAIN + "#", set())
+
+
+def test_a_folder_that_doesnt_answer_isnt_empty(open_workspace, monkeypatch):
+    w = open_workspace({"kit/lib.py": LIB})
+    with monkeypatch.context() as patch:
+        refuse(patch, "scandir", errno.EIO)
+        w.Refresh()
+    assert w.Search("old")
+
+
+@pytest.mark.parametrize("how", ["somebody deleted it", "an empty file system was mounted there"])
+def test_a_project_that_is_empty_now_takes_new_files(open_workspace, tmp_path, monkeypatch, how):
+    w = open_workspace({"lib.py": LIB})
+    shutil.rmtree(tmp_path)
+    if how.endswith("there"):
+        tmp_path.mkdir()
+        monkeypatch.setattr(managerimpl, "_GetDevice", lambda folder: int(folder == str(tmp_path)))
+    w.Refresh()
+    assert not w.Search("old")
+    w.Edit("new.py", "x = 1\n")
+    w.Save("new.py")
+    assert [path.name for path in tmp_path.iterdir()] == ["new.py"]
 
 
 @pytest.mark.parametrize("again", ["refresh", "restart"])
