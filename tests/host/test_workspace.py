@@ -410,13 +410,13 @@ def test_a_project_that_is_empty_now_takes_new_files(open_workspace, tmp_path, m
 @pytest.mark.parametrize("again", ["refresh", "restart"])
 def test_what_couldnt_be_read_is_read_again(open_workspace, monkeypatch, again):
     def fail(path):
-        if path.endswith("lib.py"):
+        if path.endswith(("lib.py", "alone.py")):
             raise OSError(errno.EIO, os.strerror(errno.EIO))
         return read(path)
     read = sourcefiles.ReadSource
     with monkeypatch.context() as patch:
         patch.setattr(sourcefiles, "ReadSource", fail)
-        w = open_workspace({"lib.py": LIB, "main.py": MAIN})
+        w = open_workspace({"lib.py": LIB, "main.py": MAIN, "alone.py": "lonely = 1\n"})  # which nobody asks about
         with pytest.raises(OSError, match="Input/output error"):
             w.Complete("lib.py", 1, 0)
     if again == "refresh":
@@ -424,7 +424,7 @@ def test_what_couldnt_be_read_is_read_again(open_workspace, monkeypatch, again):
         w.Settle()
     else:
         w = open_workspace()
-    assert thing_has(w) == {"old"}
+    assert (w.Search("lonely"), thing_has(w)) == ([("lonely", "", "alone.py")], {"old"})
 
 
 def test_a_file_that_another_program_wrote_is_known_once_it_is_opened(open_workspace, tmp_path):
