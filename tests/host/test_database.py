@@ -79,6 +79,16 @@ def test_a_damaged_database_is_begun_anew(open_workspace, own_database, scans, d
     assert is_right(open_workspace(database=own_database)) and not scans
 
 
+def test_a_project_opened_before_it_is_mounted_isnt_forgotten(open_workspace, own_database, scans, tmp_path, tmp_path_factory):
+    elsewhere = tmp_path.rename(tmp_path_factory.mktemp("elsewhere") / "project")
+    tmp_path.mkdir()
+    open_workspace(database=own_database).destroy()
+    tmp_path.rmdir()
+    elsewhere.rename(tmp_path)
+    scans.clear()
+    assert is_right(open_workspace(database=own_database)) and not scans
+
+
 def test_a_build_is_known_by_its_contents(tmp_path, monkeypatch):
     def describe(library=b"one", stubs="", time=1):
         (tmp_path / "libvexa.so").write_bytes(library)
