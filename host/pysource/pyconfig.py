@@ -60,8 +60,8 @@ class CPyConfig:
         parts = [self._MakePath(part, found.FindSiteDirs()) for part, found in of_parts.items()]
         for part in parts:
             part.fLastDirs.update(dict.fromkeys(project.fOwnDirs))
-            for folder, names in (dict.fromkeys(part.fOwnDirs) | part.fSiteDirs).items():
-                project.fLastDirs.setdefault(folder, names)
+            _AddDirs(project.fLastDirs, dict.fromkeys(part.fOwnDirs))
+            _AddDirs(project.fLastDirs, part.fSiteDirs)
         self.fPaths = [project, *parts]
         self.fSiteDirs = [folder for folder in project.fSiteDirs | project.fLastDirs if folder not in project.fOwnDirs]
         self.python_path_locs = list(map(location.CreateFromFilename, [*project.fOwnDirs, *self.fLibraryDirs, *self.fSiteDirs]))
@@ -72,6 +72,13 @@ class CPyConfig:
         has_sources = os.path.isdir(sources) and not os.path.exists(os.path.join(sources, "__init__.py"))
         own_dirs = dict.fromkeys([project, *self.fPythonPathDirs, *[sources] * has_sources])
         return CImportPath(list(own_dirs), environments.WithPackagesInPlace(site_dirs), {})
+
+
+def _AddDirs(dirs, others):
+    """From a folder that is in both all that either has can be imported."""
+    for folder, names in others.items():
+        known = dirs.get(folder, names)
+        dirs[folder] = known and names and known | names  # or None, for all
 
 
 def _ExistingFolder(path):

@@ -247,6 +247,8 @@ OF_PARTS = [
     ("run.py", "box", "conda/SITE/box.py"),  # which is active in every shell
     ("run.py", "kit", "api/.venv/SITE/kit.py"),
     ("run.py", "app", "api/app/__init__.py"),
+    ("run.py", "config", "api/config.py"),  # though of api only app is installed in its environment
+    ("run.py", "two", "libs/two/__init__.py"),  # which lies beside one, but in another environment
     ("run.py", "redis", "worker/.venv/SITE/redis.py"),  # though a folder has its settings
     ("worker/run.py", "asyncore", "TYPESHED/asyncore.py"),  # its Python is older
     ("worker/run.py", "box", "worker/.venv/SITE/box.py"),
@@ -274,11 +276,14 @@ def test_a_part_with_an_environment_imports_as_if_it_were_opened_alone(tmp_path,
             api/.venv/pyvenv.cfg api/.venv/SITE/kit.py api/app/__init__.py api/config.py
             worker/.venv/SITE/box.py worker/.venv/SITE/shared.py worker/.venv/SITE/redis.py worker/src/shared.py
             worker/app/__init__.py worker/app/box.py worker/jobs/mail/__init__.py worker/worker/__init__.py
-            worker/tools/reel/reel/__init__.py""").split():
+            worker/tools/reel/reel/__init__.py libs/one/__init__.py libs/two/__init__.py""").split():
         (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
         (tmp_path / file).touch()
     (tmp_path / "worker/.venv/pyvenv.cfg").write_text("version = 3.11.2")
     (tmp_path / path("worker/.venv/SITE/api.pth")).write_text(str(tmp_path / "api"))  # needs it, too
+    for part, packages in ("api", "api/app libs/one"), ("worker", "libs/two"):
+        mapping = {os.path.basename(package): str(tmp_path / package) for package in packages.split()}
+        (tmp_path / path(f"{part}/.venv/SITE/__editable___{part}_finder.py")).write_text(f"MAPPING = {mapping}\n")
     monkeypatch.setenv("CONDA_PREFIX", str(tmp_path / "conda"))
     monkeypatch.setenv("CONDA_DEFAULT_ENV", "base")
 
