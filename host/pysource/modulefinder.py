@@ -47,10 +47,10 @@ class CModuleFinder:
         return self._fFound[name, folder]
 
     def _FindRelative(self, name, folder):
-        below = name.lstrip(".")
-        for _ in range(len(name) - len(below) - 1):
-            folder = folder and os.path.dirname(folder)
         if folder:
+            below = name.lstrip(".")
+            for _ in range(len(name) - len(below) - 1):
+                folder = os.path.dirname(folder)
             yield self._FindFirstIn(folder, below)
 
     def _FindInTurn(self, name, folder):
@@ -87,7 +87,8 @@ class CModuleFinder:
     def _GetStarts(self, folder):
         """The folders, from this one upwards, where a program may have been started that imports its files.
 
-        Those within a package are a second list: what one calls like an installed module would be found from all that lies below.
+        Those within a package are a second list: what one calls like an installed module that is missing would be taken for that
+        by all that lies below.
         """
         if folder not in self._fStarts:
             starts, within_packages = self._fStarts[folder] = [], []
@@ -122,7 +123,7 @@ class CModuleFinder:
         return own or self.fModules.FindBelow(package, name)
 
     def _FindIn(self, folder, name):
-        """The module that has this name from here and lies here, too, though others may come before it; or None."""
+        """The module that lies below a folder by this name, though imports may find another one first; or None."""
         *packages, leaf = name.split(".")
         for package in packages:
             if package not in self._fListings[folder].fFolders:

@@ -12,7 +12,7 @@ kAlwaysFromLibrary = frozenset({"typing_extensions"})  # its special forms count
 
 
 class CModule:
-    """Paths, all of them. A package has folders, in which its submodules are sought."""
+    """Its files and folders are paths. Only a package has folders, in which its submodules are sought."""
     __slots__ = ("fName", "fPrimary", "fIsStandIn", "fSecondaries", "fFolders", "fStubFolders", "fLastFolders", "fInLibrary",
                  "fCountsLast", "fChildren")
 
@@ -25,7 +25,7 @@ class CModule:
         self.fStubFolders = []  # the same package in typeshed or in NAME-stubs
         self.fLastFolders = []  # where others have more of it, which count for what the package hasn't itself
         self.fInLibrary = False
-        self.fCountsLast = False  # where nothing else has its name: no module lies in its folders, or only others import it
+        self.fCountsLast = False  # after all else of its name: no module lies in its folders, or only others import it
         self.fChildren = {}
 
     def GetFiles(self):
@@ -122,7 +122,7 @@ class CModules:
         return package.fChildren[leaf]
 
     def _SearchLibrary(self, name, source_dirs, stub_dirs):
-        source = self._Search(name, source_dirs, namespaces="." in name)
+        source = self._Search(name, source_dirs, namespaces="." in name)  # beside its packages other folders may lie
         stub = None if name in self._fAbsent else self._Search(name, stub_dirs, namespaces=False)
         if stub and name not in kLibrarySourcesRead:
             module = CModule(name, stub.fPrimary, True)

@@ -68,7 +68,7 @@ class COwnership:
 
     def GetMember(self, folder):
         """The project that has it, of those in the repository that are installed in place; or None."""
-        return self._fMemberAround[folder] if self.fMembers and self.IsOwn(folder) else None
+        return self._fMemberAround[folder] if self.IsOwn(folder) else None
 
     def GetProject(self, folder):
         return self.GetMember(folder) or self._fProjectDir
