@@ -169,6 +169,7 @@ def steps():
         (CALLS, 5, [OVER, OVER, OVER], ["line outer:5", "line outer:6", "line outer:7", "return outer:7"]),
         (CALLS, 5, ["step_into", "step_out"], ["line outer:5", "line inner:2", "return inner:3"]),
         (CALLS, 5, [("step_over_line_range", 5, 6)], ["line outer:5", "line outer:7"]),
+        (CALLS, 3, [OVER, OVER], ["line inner:3", "return inner:3", "line inner:3"]),  # it stays in the frame that has ended
         (CALLS, 2, [lambda frame: ("step_out_to_frame", frame.f_back)],
          ["line inner:2", "line outer:6", "line inner:2"]),
         # A yield is no return, and stepping goes on when the generator does.
@@ -207,9 +208,25 @@ def variables_end_with_their_function():
     """Not at the next stop, where a destructor that waits for a thread would wait for ever."""
     def fail(frame):
         raise KeyError(1)
-    for steps in [OUT, OUT], [OVER] * 3, [("step_over_line_range", 5, 6), "step_into"], [OVER, fail]:
+
+    def leave_alone(frame):
+        sys.modules["runwatch"].set_debug_thread_cb(lambda thread: 0)
+        return OVER
+    for steps in [OUT, OUT], [OVER] * 3, [("step_over_line_range", 5, 6), "step_into"], [OVER, fail], [leave_alone]:
         Debugged(LATE + "use()\nended.append(2)\n", 5, steps=steps).run()
         same(sys.modules["__main__"].ended, [1, 2], steps)
+
+
+@case
+def variables_end_in_forked_children():
+    """Also in one that nobody debugs, when its parent was stepped through."""
+    Debugged(LATE + """import ctypes, os
+def meanwhile(): children.append(ctypes.PyDLL(None).fork())
+children = []
+use()
+if not children[0]: os._exit(ended == [1])
+assert os.waitpid(children[0], 0)[1]
+""", 6, steps=[OVER]).run()
 
 
 @case
@@ -1446,7 +1463,8 @@ def another_class_of_threads():
         thread = cls(target=work)
         thread.start()
         thread.join()
-    same((debugged.seen, len(tracer.get_threads())), (["line work:2"] * 2, 1))
+    same(debugged.seen, ["line work:2"] * 2)
+    assert until(lambda: len(tracer.get_threads()) == 1)  # Python 2 lets others go on before a thread says farewell
     tracer.stop_trace()
 
 
@@ -1767,7 +1785,8 @@ def sub_language():
         me = tracer.get_current_tstate_id()
         categories = [tracer.sub_language_get_frame_category(me, f) for f in (frame, frame.f_back)]
         stops.append([frame.f_locals["line"]] + categories)
-        return "step_into" if len(stops) == 1 else "continue_run"
+        # The last two go on beyond their frame's end, each as the kind that it was. The hook stops for one of them.
+        return {1: "step_into", 2: ("step_out_to_frame", frame), 4: OVER}.get(len(stops), "continue_run")
     debugged.then = note
     tracer.register_sub_language_hook(Hook())
     tracer.register_sub_language_hook(Hook())
@@ -1778,7 +1797,7 @@ def sub_language():
     names.update(debugged.load())
     names["render"](7)
     tracer.stop_trace()
-    same(stops, [[2, 1, 0], [3, 1, 0], [5, 1, 0]])
+    same(stops, [[2, 1, 0], [3, 1, 0], [4, 1, 0], [5, 1, 0]])
 
 
 # --- each in its own process, many at once: they mostly wait

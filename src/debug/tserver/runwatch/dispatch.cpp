@@ -120,9 +120,9 @@ static bool pass_over_if_quiet(PyFrameObject* frame, int event, PyObject* arg) {
   if (event > PyTrace_RETURN) return true;
   tThreadData* thread = find_thread_data(&gSelf.threads, py.PyThreadState_Get());
   if (!thread || gDPrintfFile) return false;
+  if (thread->stop_frame || thread->sub_language_hook) return false;  // also when it is ignored: they hold frames
   if (gSelf.debug_thread_cb && thread->should_debug != 1)  // -1: not asked yet
     return thread->should_debug == 0 && !(event == PyTrace_RETURN && frame == thread->bot_frame);
-  if (thread->stop_frame || thread->sub_language_hook) return false;
   ++gSelf.dispatch_count;
   switch (event) {
     case PyTrace_CALL:
@@ -257,7 +257,11 @@ static int run_trace_call(tThreadData* thread, PyFrameObject* frame, int event, 
 }
 
 [[gnu::noinline]] static int consider_event(PyFrameObject* frame, int event, PyObject* arg) {
-  if (in_unconfirmed_fork()) return 0;
+  if (in_unconfirmed_fork()) {  // perhaps from within a step, whose frames end here, too
+    tThreadData* thread = event == PyTrace_RETURN ? find_thread_data(&gSelf.threads, py.PyThreadState_Get()) : nullptr;
+    if (thread) let_go_of_left_frame(thread, frame, arg);
+    return 0;
+  }
   // A generator may go on while the program traces itself, and all its lines are wanted then.
   if (event == PyTrace_RETURN && gSelf.idle_thread.use_idle_thread) switch_frame_trace_lines(frame, true);
   bool idle_call_due = time_for_idle_call(true);
