@@ -26,10 +26,10 @@ class CAnalysisFactory(CDestroyable):
         self._fDevice = _GetDevice(py_config.fProjectDir)
         self._fListings = folders.CListings()
         self.ForgetAnswers()
-        location.SetTests(self.IsStandIn, self.IsProjectAway)
+        location.SetPresenceTests(self.IsStandIn, self.IsProjectAway)
 
     def _destroy_impl(self):
-        location.SetTests(None, None)
+        location.SetPresenceTests(None, None)
         self._fModFileCache.destroy()
 
     def IsProjectAway(self):

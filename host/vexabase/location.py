@@ -60,7 +60,7 @@ def _HasChangeTimes(device):
         return True
 
 
-def SetTests(is_stand_in, is_project_away):
+def SetPresenceTests(is_stand_in, is_project_away):
     """Says who knows which missing files count as present: those that stand in for a module without source, and any of them
     while the project is away."""
     global _gIsStandIn, _gIsProjectAway
