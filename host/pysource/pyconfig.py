@@ -78,7 +78,7 @@ def _AddDirs(dirs, others):
     """From a folder that is in both all that either has can be imported."""
     for folder, names in others.items():
         known = dirs.get(folder, names)
-        dirs[folder] = known and names and known | names  # or None, for all
+        dirs[folder] = None if known is None or names is None else known | names  # None: all
 
 
 def _ExistingFolder(path):
