@@ -55,6 +55,14 @@ def test_words_tell_what_a_name_is_and_where_it_comes_from(w):
             "kit": "imported module package", "saw": "function imported", "KeyError": "class exception"}
 
 
+def test_a_module_in_a_package_is_not_sought_among_all_that_the_package_has(open_workspace):
+    w = open_workspace({"main.py": "from kit import *\n", "kit/__init__.py": "__all__ = []\nsaw = 1\n", "kit/saw.py": "",
+                        **{f"kit/nail{i}.py": "" for i in range(200)}})
+    worked_out = engine_of(w)._fResolveImplCount
+    assert words(build(w, ""), "saw", "nail7") == {"saw": "imported int literal", "nail7": "imported module"}
+    assert engine_of(w)._fResolveImplCount - worked_out < 200
+
+
 def test_globals_seen_from_a_class_body_are_no_attributes(w):
     assert not {"attrib", "inherited"} & {*w.Complete("main.py", 6, 11)["shop"]}
 

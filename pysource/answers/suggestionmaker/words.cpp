@@ -35,6 +35,17 @@ Declared ReadRecords(CInfoBytesIter& entries, bool of_instance, CDeduceCore& eng
   return declared;
 }
 
+// A module in a package's folder. As a name of the package it would be sought through all that the package
+// star-imports, which can be a thousand modules for each of hundreds. What the package itself says of the name goes
+// before: a short __all__ hides that only from those who star-import the package.
+Answer ModuleInFolder(const FactsView& view, const String& name, CDeduceCore& engine, CInferContext& ctx) {
+  if (!view.imported || view.facts->from_import_star) return {};
+  CScope& package = *view.OwnScope();
+  if (Facts own = engine.GetBlockFacts(package, ctx); own && own->GetInfoBytes(name)) return {};
+  Location module = engine.GetLocForNameInImportNamespace(String(Utf8Concat({".", name.view()})), package.loc, &ctx);
+  return module ? CreateSingleResolvedForModule(module) : Answer();
+}
+
 // A name that had a good share of a question's time to itself, and nothing to wait for, would get no further next
 // time. It keeps the words that it has, or it would hold up every request that comes by its scope.
 bool WasInVain(const CInferContext& ctx, double start) {
@@ -62,8 +73,12 @@ CSuggestionMaker::Meaning CSuggestionMaker::MeaningOf(const FactsView& view, con
   CInfoBytesIter entries(offered.records, *view.scope, Engine(), ctx, &KindsOf(view));
   Declared declared = ReadRecords(entries, view.of_instance, Engine(), ctx);
   Meaning meaning = {{}, std::move(declared.resolved), {}};
-  if (declared.needs_resolving)
-    meaning.incomplete = _AddToResolved(DefinitionOf(view, offered), *meaning.resolved, ctx);
+  if (declared.needs_resolving) {
+    // A subclass is asked for every name.
+    Answer module = GoesByName() ? Answer() : ModuleInFolder(view, offered.name, Engine(), ctx);
+    if (module) meaning.resolved->Add(module);
+    else meaning.incomplete = _AddToResolved(DefinitionOf(view, offered), *meaning.resolved, ctx);
+  }
   for (const Term& hint : declared.hints)
     if (!meaning.incomplete) meaning.incomplete = _AddToResolved(hint, *meaning.resolved, ctx);
 
