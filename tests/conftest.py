@@ -2,6 +2,7 @@
 import contextlib
 import importlib.util
 import os
+import sys
 
 import pytest
 
@@ -10,6 +11,8 @@ from interpreters import interpreters
 
 os.environ.pop("VIRTUAL_ENV", None)  # its packages would be known
 os.environ.pop("CONDA_PREFIX", None)
+os.environ["PROGRAMS_PATH"] = ""  # what PYTHONPATH has here is pytest's
+os.environ["PYTHONNOUSERSITE"] = "1"
 
 
 def pytest_collect_file(parent, file_path):
@@ -32,6 +35,15 @@ def ample_time():
     import patience
     with patience.questions_may_take(patience.AMPLE):
         yield
+
+
+@pytest.fixture(scope="session", autouse=True)
+def users_interpreter(tmp_path_factory):
+    """Whatever python3 is on this machine, here it is the one that runs the tests."""
+    path = tmp_path_factory.mktemp("bin") / "python3"
+    path.write_text(f"#!/bin/sh\nexec '{sys.executable}' \"$@\"\n")
+    path.chmod(0o755)
+    os.environ["PATH"] = f"{path.parent}{os.pathsep}{os.environ['PATH']}"
 
 
 @pytest.fixture(scope="session")
@@ -64,11 +76,16 @@ def open_workspace(tmp_path, database):
 
 
 @pytest.fixture
-def install_at(monkeypatch):
-    """install_at(folder, ...): the interpreter finds installed packages there, and nowhere else."""
-    from pysource import pyprobe
-    said = pyprobe.Describe()
-    return lambda *folders: monkeypatch.setattr(pyprobe, "Describe", lambda: said | {"site": list(map(str, folders))})
+def install_at(monkeypatch, tmp_path_factory):
+    """install_at(folder, ...): the environment that is active finds its packages there."""
+    def install(*folders):
+        environment = tmp_path_factory.mktemp("environment")
+        site = environment / "lib/python3/site-packages"
+        site.mkdir(parents=True)
+        (environment / "pyvenv.cfg").touch()
+        (site / "folders.pth").write_text("\n".join(map(str, folders)))
+        monkeypatch.setenv("VIRTUAL_ENV", str(environment))
+    return install
 
 
 def pytest_terminal_summary(terminalreporter):

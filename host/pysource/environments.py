@@ -7,11 +7,12 @@ import os
 import pathlib
 import re
 
+import config
 from pysource import folders, sourcefiles
 
 kPathOfPackage = re.compile(r"""(["'])([\w.]+)\1: (["'])(.+?)\3""")
 kMaxPlaces = 1000  # that files name, which may have come with a repository: each is looked up whenever the import path is
-kNames = ".venv", "venv"
+kNames = ".venv", "venv", "env", ".conda", ".pixi/envs/default"
 kMaxParts = 100  # a folder that holds more is no repository, and to look into each would take time
 
 
@@ -87,6 +88,13 @@ class CEnvironment:
         places = [os.path.join(glob.escape(prefix), "lib*", name, "*-packages")
                   for prefix in prefixes for name in (f"py*3.{minor}*", "python3")]
         return WithAddedDirs(site for place in places for site in sorted(glob.glob(place)))
+
+
+def FindGivenDirs():
+    """What PYTHONPATH names for all programs, as clusters, ROS and Nix hand their packages over; without our own modules."""
+    given = os.environ.get("PROGRAMS_PATH", os.environ.get("PYTHONPATH", ""))  # the former where the latter had to change for us
+    return [folder for folder in given.split(os.pathsep)
+            if os.path.isabs(folder) and os.path.isdir(folder) and not os.path.samefile(folder, config.kPackagesDir)]
 
 
 def WithAddedDirs(site_dirs):

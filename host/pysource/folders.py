@@ -10,7 +10,8 @@ from pysource import sourcefiles
 from vexabase import location, mime
 
 kSiteFolderNames = frozenset({"site-packages", "dist-packages"})
-kOthersFolderNames = kSiteFolderNames | {"node_modules"}  # npm's packages have scripts in Python, too
+kOthersFolderNames = kSiteFolderNames | {"node_modules", "buck-out", "cdk.out"}  # npm's packages have scripts in Python, too
+kBazelLink = "bazel-"  # so begin its links to what it has built, with a copy of the sources for each program
 kStubsSuffix = "-stubs"
 kBuilt = "lib.", "scripts-3.", "bdist.", "__editable__."  # so begins what setuptools makes in build/, beside a plain lib
 kCondaRecords = "conda-meta"  # a folder, of what conda has installed in the one around it
@@ -23,7 +24,7 @@ kListedAnyway = 500  # folders at a time, in turn: not every file system keeps t
 
 class CListing:
     """A folder that can't be read is empty. Pipes, devices and links that lead nowhere aren't there."""
-    __slots__ = ("fFiles", "fFolders", "fLinks", "fExtensions", "fIsEnvironment", "fExists", "fHangsOnOthers")
+    __slots__ = ("fFiles", "fFolders", "fLinks", "fExtensions", "fIsEnvironment", "fIsRepository", "fExists", "fHangsOnOthers")
 
     def __init__(self, folder):
         self.fFiles = set()  # Python's sources and stubs
@@ -31,6 +32,7 @@ class CListing:
         self.fLinks = {}  # those of the folders that are links: where they lead
         self.fExtensions = set()  # the module names of compiled files
         self.fIsEnvironment = False
+        self.fIsRepository = False  # or a worktree, or a submodule
         self.fExists = True
         self.fHangsOnOthers = False  # its own time doesn't tell of every change
         try:
@@ -46,6 +48,7 @@ class CListing:
     def _Add(self, entry):
         name, is_link = entry.name, entry.is_symlink()
         self.fHangsOnOthers |= is_link
+        self.fIsRepository |= name == ".git"
         try:
             if entry.is_dir():
                 if name != "__pycache__" and not name.startswith("."):
@@ -174,7 +177,7 @@ class CListings(dict):
             for name in sorted(listing.fFolders - kOthersFolderNames):
                 if folder != top and folder.endswith("/build") and self._IsCopy(folder, name):
                     continue
-                if name not in listing.fLinks or _IsNewTarget(listing.fLinks[name], linked):
+                if name not in listing.fLinks or not name.startswith(kBazelLink) and _IsNewTarget(listing.fLinks[name], linked):
                     pending.append(os.path.join(folder, name))
         return sorted(found)
 

@@ -41,7 +41,8 @@ class CHelperProcess(CDestroyable):
         try:
             self.fProcess = subprocess.Popen(
                 [sys.executable, "-P", "-m", __name__, json.dumps([requests, replies, workspace_args])],
-                env={**os.environ, "PYTHONPATH": config.kPackagesDir, "VEXA_TYPESHED": self._fMgr.fPyConfig.fTypeshedDir},
+                env={"PROGRAMS_PATH": os.environ.get("PYTHONPATH", ""), **os.environ, "PYTHONPATH": config.kPackagesDir,
+                     "VEXA_TYPESHED": self._fMgr.fPyConfig.fTypeshedDir},
                 cwd=os.sep, stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL, pass_fds=(requests, replies),
                 start_new_session=True)  # an interrupt at the terminal is for the editor, with which this ends
         finally:

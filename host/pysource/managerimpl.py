@@ -1,4 +1,5 @@
 """The analysis factory: answers the analysis's questions about imports and files, in locations."""
+import contextlib
 import os
 
 from pysource import folders, modulefinder, sourcefiles, stubs
@@ -34,18 +35,20 @@ class CAnalysisFactory(CDestroyable):
 
     def IsProjectAway(self):
         """Whether its file system isn't mounted, or doesn't answer. Then its files aren't gone, and new ones would be hidden."""
-        folder = self.fPyConfig.fProjectDir
-        try:
-            if _GetDevice(folder) == self._fDevice:
-                return False
-            is_empty = not os.listdir(folder)  # which may mount it
-            device = _GetDevice(folder)
-            if is_empty and device == _GetDevice(os.path.dirname(folder)):  # only the folder is left where it was mounted
-                return True
-            self._fDevice = device
+        for _ in range(2):  # GNOME's network folders refuse once after they were mounted again
+            with contextlib.suppress(OSError):
+                return self._IsUnmounted(self.fPyConfig.fProjectDir)
+        return True
+
+    def _IsUnmounted(self, folder):
+        if _GetDevice(folder) == self._fDevice:
             return False
-        except OSError:
+        is_empty = not os.listdir(folder)  # which may mount it
+        device = _GetDevice(folder)
+        if is_empty and device == _GetDevice(os.path.dirname(folder)):  # only the folder is left where it was mounted
             return True
+        self._fDevice = device
+        return False
 
     def RelistFolders(self, new_file=None):
         """The modules, stubs and packages that came or went."""
@@ -195,8 +198,10 @@ def _Folder(loc):
 
 
 def _GetDevice(folder):
-    """Where it lies, or would lie if somebody has deleted it."""
+    """Where it lies, or would lie if somebody has deleted it; None for a lost share of GNOME's, which vanishes from among them."""
     try:
         return os.stat(folder).st_dev
     except FileNotFoundError:
-        return _GetDevice(os.path.dirname(folder))
+        above = os.path.dirname(folder)
+        is_share = above.endswith("/gvfs") and os.path.ismount(above)
+        return None if is_share else _GetDevice(above)

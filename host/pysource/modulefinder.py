@@ -38,6 +38,7 @@ class CModuleFinder:
         self.fModules = modules.CModules(py_config, import_path, listings, self.fOwnership, modules_around)
         self._fFound = {}
         self._fStarts = {}
+        self._fPlaces = {}
 
     def Find(self, name, folder):
         """The module that a file in that folder (or None) imports by a name, which may be relative; or None."""
@@ -54,7 +55,8 @@ class CModuleFinder:
             yield self._FindFirstIn(folder, below)
 
     def _FindInTurn(self, name, folder):
-        """What the import path has comes first, then what lies around the file, from there upwards, and then what counts last.
+        """What the import path has comes first, then what lies around the file, from there upwards, and then what counts last. Of
+        the path, what all programs share comes after what is written here.
 
         Some programs are started within a package all the same: a dotted name is sought there, too, as it must be there whole.
         """
@@ -62,11 +64,13 @@ class CModuleFinder:
         package = self.fModules.GetTopModule(top, library_first=folder is None or self.fOwnership.IsInLibrary(folder))
         module = self.fModules.FindBelow(package, below)
         if module and folder:
-            yield self._FindInItsProject(name, folder, module)
+            yield self._FindInItsProject(name, folder, package)
+        starts, within_packages = self._GetStarts(folder)
+        if module and self.fOwnership.IsShared(os.path.dirname(package.fPrimary)):
+            yield from (self.fModules.FindBelow(each, below) for each in self._FindWrittenHere(starts, top))
         if module and not package.fCountsLast:
             yield module
 
-        starts, within_packages = self._GetStarts(folder)
         packages = filter(None, [package, *self._FindFrom(starts, top)])
         for each in sorted(packages, key=lambda package: package.fCountsLast):
             yield self.fModules.FindBelow(each, below)
@@ -81,8 +85,26 @@ class CModuleFinder:
         if project and not found.fInLibrary:
             is_installed = not found.fIsStandIn and not self.fOwnership.IsOwn(os.path.dirname(found.fPrimary))
             if not is_installed or name.partition(".")[0] in kOfEachProject:
-                return self._FindIn(project, name)
+                is_in_place = project in self.fOwnership.fMembers
+                return self._FindIn(project, name) if is_in_place else self._FindInRepository(project, name)
         return None
+
+    def _FindInRepository(self, top, name):
+        """One within this project. If it is a worktree, it has its own of all that is installed in place."""
+        if top not in self._fPlaces:
+            in_place = [top + folder[len(self._fOwnDirs[0]):] for folder in self.fOwnership.fInPlace]
+            self._fPlaces[top] = [*self._WithSources(top), *filter(os.path.isdir, in_place)]
+        found = filter(None, (self._FindFirstIn(place, name) for place in self._fPlaces[top]))
+        return next(filter(self.fModules.HasCode, found), None)
+
+    def _FindWrittenHere(self, starts, name):
+        """What comes before a module that all programs share, which may be an older version of it.
+
+        Few programs are started in a package, and none in one within another. And to the interpreter a folder without __init__
+        comes last of all.
+        """
+        starts = [start for start in starts if not self._IsWithinPackage(start)]
+        return [module for module in self._FindFrom(sorted(starts, key=self._fListings.IsPackage), name) if not module.fIsStandIn]
 
     def _GetStarts(self, folder):
         """The folders, from this one upwards, where a program may have been started that imports its files.
@@ -94,12 +116,16 @@ class CModuleFinder:
             starts, within_packages = self._fStarts[folder] = [], []
             start = folder
             while start and start not in self._fOwnDirs and self.fOwnership.IsOwn(start):
-                sources = os.path.join(start, "src")  # of a project that isn't installed: its tests import it
-                has_sources = "src" in self._fListings[start].fFolders and not self._fListings.IsPackage(sources)
                 is_within = start != folder and self._IsWithinPackage(start)
-                (within_packages if is_within else starts).extend([start, *[sources] * has_sources])
+                (within_packages if is_within else starts).extend(self._WithSources(start))
                 start = os.path.dirname(start)
         return self._fStarts[folder]
+
+    def _WithSources(self, folder):
+        """With its src/, as of a project that isn't installed: its tests import it."""
+        sources = os.path.join(folder, "src")
+        has_sources = "src" in self._fListings[folder].fFolders and not self._fListings.IsPackage(sources)
+        return [folder, *[sources] * has_sources]
 
     def _IsWithinPackage(self, package):
         above = os.path.dirname(package)

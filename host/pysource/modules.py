@@ -77,11 +77,15 @@ class CModules:
 
     def _SearchOutside(self, name):
         """Without the library. Who has only folders or stubs of this name may find the rest with others."""
-        dirs, last_dirs = self._fPath.GetDirsFor(name)
+        own_dirs, shared_dirs, last_dirs = self._fPath.GetDirsFor(name)
+        dirs = own_dirs + shared_dirs
         module = self._Search(name, dirs)
+        if module and self._fOwnership.IsShared(os.path.dirname(module.fPrimary)):
+            own = self._Search(name, own_dirs)  # perhaps a folder of this name that stands for the package in it
+            module = module if own is None or own.fIsStandIn else own
         if module is None or module.fIsStandIn:
             dirs += last_dirs
-            if not (module and self._HasCode(module)) and (module := self._Search(name, dirs)):
+            if not (module and self.HasCode(module)) and (module := self._Search(name, dirs)):
                 module.fCountsLast = True
         if module:
             module.fLastFolders = self._FindLastFolders(module, last_dirs)
@@ -103,7 +107,7 @@ class CModules:
     def _FindFolders(self, leaf, dirs):
         return [os.path.join(folder, leaf) for folder in dirs if leaf in self._fListings[folder].fFolders]
 
-    def _HasCode(self, module):
+    def HasCode(self, module):
         """Whether modules lie in it, or at least packages."""
         return not module.fCountsLast or any(self._fListings.IsPackage(os.path.join(folder, name)) for folder in module.fFolders
                                              for name in self._fListings[folder].fFolders)

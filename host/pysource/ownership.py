@@ -25,17 +25,18 @@ class COwnership:
         self._fTypeshedDir = py_config.fTypeshedDir
         self._fLibraryDirs = [py_config.fTypeshedDir, *py_config.fLibraryDirs]
         self._fProjectDir = import_path.fOwnDirs[0]
-        other_dirs = import_path.fSiteDirs | import_path.fLastDirs
-        in_place = set(filter(self._IsInPlace, other_dirs)).difference(import_path.fOwnDirs)
+        self._fSharedDirs = import_path.fSharedDirs
+        other_dirs = import_path.fSiteDirs | import_path.fSharedDirs | import_path.fLastDirs
+        self.fInPlace = [folder for folder in other_dirs if self._IsInPlace(folder) and folder not in import_path.fOwnDirs]
         self.fRoots = {  # what is on the import path
             **dict.fromkeys(self._fLibraryDirs, kLibrary),
             **dict.fromkeys(other_dirs, kInstalled),
-            **dict.fromkeys([*import_path.fOwnDirs, *in_place], kOwn),
+            **dict.fromkeys([*import_path.fOwnDirs, *self.fInPlace], kOwn),
         }
         # The projects of the repository that are installed in place. Their tests lie beside src/.
-        self.fMembers = in_place | {os.path.dirname(folder) for folder in in_place if os.path.basename(folder) == "src"}
+        self.fMembers = {*self.fInPlace, *(os.path.dirname(folder) for folder in self.fInPlace if os.path.basename(folder) == "src")}
         self._fRootAround = CNearest({root: root for root in self.fRoots})
-        self._fMemberAround = CNearest({member: member for member in self.fMembers})
+        self._fMemberAround = {}
 
     def _IsInPlace(self, folder):
         """Whether it is installed because the project is, in place. What lies in an environment there is others'."""
@@ -66,9 +67,24 @@ class COwnership:
     def IsInTypeshed(self, folder):
         return self.GetRoot(folder) == self._fTypeshedDir
 
+    def IsShared(self, folder):
+        """Whether its modules are those that all programs have."""
+        return self.GetRoot(folder) in self._fSharedDirs
+
     def GetMember(self, folder):
-        """The project that has it, of those in the repository that are installed in place; or None."""
-        return self._fMemberAround[folder] if self.IsOwn(folder) else None
+        """The project that has it, of those within this one that are installed in place or repositories themselves; or None."""
+        if folder not in self._fMemberAround:
+            self._fMemberAround[folder] = self._FindMember(folder) if self.IsOwn(folder) else None
+        return self._fMemberAround[folder]
+
+    def _FindMember(self, folder):
+        if folder in self.fMembers:
+            return folder
+        if folder == self._fProjectDir or not folders.IsWithin(folder, self._fProjectDir):
+            return None
+        if self._fListings[folder].fIsRepository and not self._fListings.IsPackage(folder):  # as some plugins are
+            return folder
+        return self.GetMember(os.path.dirname(folder))
 
     def GetProject(self, folder):
         return self.GetMember(folder) or self._fProjectDir

@@ -1,6 +1,9 @@
 """The Python that is analysed: its version and platform, what is built into it, and where it finds modules."""
+import contextlib
 import errno
+import functools
 import os
+import shutil
 import typing
 
 import config
@@ -8,6 +11,7 @@ from pysource import environments, pyprobe
 from vexabase import location
 
 kProbeSeconds = 30
+kProbeSecondsAtOpening = 5  # for an interpreter that nobody has named
 
 
 class CImportPath(typing.NamedTuple):
@@ -17,13 +21,14 @@ class CImportPath(typing.NamedTuple):
     """
     fOwnDirs: list  # the first one is that of the project, or of the part
     fSiteDirs: dict
+    fSharedDirs: dict  # what all programs have, perhaps in another version than is written here
     fLastDirs: dict  # for what nothing else has
 
     def GetDirsFor(self, name):
-        """Those that may have a topmost name, and the last ones by themselves."""
-        sites, last = [[folder for folder, names in dirs.items() if names is None or name in names]
-                       for dirs in (self.fSiteDirs, self.fLastDirs)]
-        return [*self.fOwnDirs, *sites], last
+        """Those that may have a topmost name; the shared and the last ones by themselves."""
+        sites, shared, last = [[folder for folder, names in dirs.items() if names is None or name in names]
+                               for dirs in (self.fSiteDirs, self.fSharedDirs, self.fLastDirs)]
+        return [*self.fOwnDirs, *sites], shared, last
 
 
 class CPyConfig:
@@ -55,23 +60,32 @@ class CPyConfig:
         before = self.fPaths, self.python_path_locs  # the latter, too, since dicts are equal in any order
         environment, of_parts = environments.FindEnvironments(self.fProjectDir) if self._fUsesEnvironment else (None, {})
         self._fEnvironments = [environment, *of_parts.values()]
-        site_dirs = environment.FindSiteDirs() if environment else environments.WithAddedDirs(self._fInterpreterSiteDirs)
-        project = self._MakePath(self.fProjectDir, site_dirs)
-        parts = [self._MakePath(part, found.FindSiteDirs()) for part, found in of_parts.items()]
+        given_dirs = environments.FindGivenDirs()
+        if environment:
+            project = self._MakePath(self.fProjectDir, environment.FindSiteDirs(), given_dirs)
+        elif self._fUsesEnvironment:  # one may lie elsewhere and have what we have, as pytest: so ours count, too
+            site_dirs = environments.WithAddedDirs(_FindPackagesOf(FindUsersInterpreter()) + self._fInterpreterSiteDirs)
+            project = self._MakePath(self.fProjectDir, [], given_dirs + site_dirs)
+        else:
+            project = self._MakePath(self.fProjectDir, environments.WithAddedDirs(self._fInterpreterSiteDirs), given_dirs)
+        parts = [self._MakePath(part, found.FindSiteDirs(), given_dirs) for part, found in of_parts.items()]
         for part in parts:
             part.fLastDirs.update(dict.fromkeys(project.fOwnDirs))
             _AddDirs(project.fLastDirs, dict.fromkeys(part.fOwnDirs))
             _AddDirs(project.fLastDirs, part.fSiteDirs)
         self.fPaths = [project, *parts]
-        self.fSiteDirs = [folder for folder in project.fSiteDirs | project.fLastDirs if folder not in project.fOwnDirs]
+        self.fSiteDirs = [folder for folder in project.fSiteDirs | project.fSharedDirs | project.fLastDirs
+                          if folder not in project.fOwnDirs]
         self.python_path_locs = list(map(location.CreateFromFilename, [*project.fOwnDirs, *self.fLibraryDirs, *self.fSiteDirs]))
         return before != (self.fPaths, self.python_path_locs)
 
-    def _MakePath(self, project, site_dirs):
+    def _MakePath(self, project, site_dirs, shared_dirs):
         sources = os.path.join(project, "src")
         has_sources = os.path.isdir(sources) and not os.path.exists(os.path.join(sources, "__init__.py"))
         own_dirs = dict.fromkeys([project, *self.fPythonPathDirs, *[sources] * has_sources])
-        return CImportPath(list(own_dirs), environments.WithPackagesInPlace(site_dirs), {})
+        site_dirs, shared_dirs = map(environments.WithPackagesInPlace, (site_dirs, shared_dirs))
+        shared_dirs = {folder: names for folder, names in shared_dirs.items() if folder not in own_dirs | site_dirs}
+        return CImportPath(list(own_dirs), site_dirs, shared_dirs, {})
 
 
 def _AddDirs(dirs, others):
@@ -94,7 +108,20 @@ def _FindStdlibStubs(typeshed):
     raise FileNotFoundError(errno.ENOENT, "No typeshed (VEXA_TYPESHED names another folder)", typeshed)
 
 
-def _AskInterpreter(python):
+def FindUsersInterpreter():
+    """The one that runs a program where there is no environment. An element of PATH that isn't absolute may lie in a project."""
+    return shutil.which("python3", path=os.pathsep.join(filter(os.path.isabs, os.get_exec_path())))
+
+
+@functools.cache
+def _FindPackagesOf(python):
+    """Where it has them. Nowhere if there is none, or if it doesn't answer soon."""
+    with contextlib.suppress(OSError, ValueError):
+        return environments.WithoutAddedDirs(_AskInterpreter(python, kProbeSecondsAtOpening)["site"]) if python else []
+    return []
+
+
+def _AskInterpreter(python, seconds=kProbeSeconds):
     """Without PYTHONPATH and away from the project, so that none of its code runs. What its user has installed (--user) counts."""
     import ast
     import subprocess
@@ -102,7 +129,7 @@ def _AskInterpreter(python):
     command = [os.path.abspath(python) if os.sep in python else python, isolation, pyprobe.__file__]
     try:
         done = subprocess.run(command, cwd=os.sep, stdin=subprocess.DEVNULL, capture_output=True, check=True,
-                              timeout=kProbeSeconds)
+                              timeout=seconds)
         said = ast.literal_eval(done.stdout.splitlines()[-1].decode())
         if isinstance(said, dict):
             return said

@@ -50,7 +50,7 @@ class CWorkspace:
                  nothing is kept
     python_path  more folders to import from, after the project and before the interpreter's own
     python       the interpreter whose version, standard library and installed packages count; None: the running one, but for
-                 the version and packages of the environment that is active or lies in the project
+                 the version and packages of the environment that is active or lies in the project, or else those of python3
     helper       whether whole-file scans go to a second process
     """
 

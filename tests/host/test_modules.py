@@ -317,8 +317,7 @@ def test_where_a_package_without_init_lies_in_several_parts_each_has_its_own_mod
 
 
 def test_what_a_user_has_installed_counts_with_the_given_interpreter(tmp_path, monkeypatch):
-    site = tmp_path / "lib/python{}.{}/site-packages".format(*sys.version_info)
-    site.mkdir(parents=True)
+    site = tmp_path / "lib/python{}.{}/site-packages".format(*sys.version_info)  # which isn't there yet
     monkeypatch.setenv("PYTHONUSERBASE", str(tmp_path))
     for unwanted in "", "1":
         monkeypatch.setenv("PYTHONNOUSERSITE", unwanted)
@@ -333,17 +332,87 @@ def test_a_given_interpreter_counts_more_than_an_environment(tmp_path):
     assert config.version_triple == sys.version_info[:3] and not any(tmp_path.name in folder for folder in config.fSiteDirs)
 
 
-def test_what_an_interpreter_has_in_place_may_come_and_go(tmp_path, install_at):
+@pytest.fixture
+def share(tmp_path, monkeypatch):
+    """share(folder, ...): the user's python3, of an older version, has its packages there."""
+    def share(*folders, after=""):
+        python = tmp_path / "bin/python3"
+        python.parent.mkdir()
+        python.write_text(f"""#!/bin/sh\n{after}\necho "{{'version': (3, 8, 1), 'site': {list(map(str, folders))}}}"\n""")
+        python.chmod(0o755)
+        monkeypatch.setenv("PATH", f"{python.parent}:{os.environ['PATH']}")
+    return share
+
+
+def test_what_an_interpreter_has_in_place_may_come_and_go(tmp_path, share):
     site, kit, tool, other = folders = [tmp_path / name for name in ("site-packages", "kit", "tool", "other")]
     for folder in folders:
         folder.mkdir()
     (site / "kit.pth").write_text("../kit")
     (kit / "no_site.pth").write_text("../other")
-    install_at(site, kit, other)
+    share(site, kit, other)
     config = pyconfig.CPyConfig(tmp_path)
-    assert config.fSiteDirs == [str(site), str(kit), str(other)]
+    assert config.fSiteDirs[:3] == [str(site), str(kit), str(other)]
     (site / "kit.pth").rename(site / "tool.pth").write_text("../tool")
-    assert config.FindImportPath() and config.fSiteDirs == [str(site), str(tool), str(other)]
+    assert config.FindImportPath() and config.fSiteDirs[:3] == [str(site), str(tool), str(other)]
+
+
+def test_an_interpreter_that_doesn_t_answer_holds_nobody_up_for_long(tmp_path, share, monkeypatch):
+    monkeypatch.setattr(pyconfig, "kProbeSecondsAtOpening", 0.1)
+    share(tmp_path, after="exec sleep 60")
+    assert str(tmp_path) not in pyconfig.CPyConfig(tmp_path / "bin").fSiteDirs
+
+
+@pytest.mark.parametrize("importer, name, found", [
+    ("main.py", "frames", "shared/frames.py"),
+    ("main.py", "node", "ros/node.py"),  # on PYTHONPATH
+    ("main.py", "flask", "shared/flask/__init__.py"),  # to the interpreter a folder without __init__ comes last
+    ("apps/flask/run.py", "flask", "shared/flask/__init__.py"),
+    ("lib/kit/use.py", "kit", "project/lib/kit/__init__.py"),  # an older version is installed
+    ("robots/leg/leg/use.py", "leg", "project/robots/leg/leg/__init__.py"),  # there is a leg.py beside it
+    ("src/eye/eye/use.py", "arm", "project/src/arm/arm/__init__.py"),  # for which its project's folder stands
+    ("scripts/run.py", "frames", "project/scripts/frames.py"),
+    ("shop/models/item.py", "frames", "shared/frames.py"),  # and not shop.models.frames
+    ("shop/models/item.py", "kit.old", "shared/kit/old.py"),
+])
+def test_what_all_programs_share_comes_after_what_is_written_here(tmp_path, share, monkeypatch, make_factory, importer, name, found):
+    for file in """shared/frames.py shared/flask/__init__.py shared/kit/__init__.py shared/kit/old.py ros/node.py ros/arm/__init__.py ros/leg/__init__.py
+            project/flask/app.py project/apps/flask/run.py project/lib/kit/__init__.py project/scripts/frames.py
+            project/robots/leg/leg/__init__.py project/robots/leg/leg/leg.py project/src/arm/arm/__init__.py project/src/eye/eye/__init__.py
+            project/shop/__init__.py project/shop/models/__init__.py project/shop/models/frames.py""".split():
+        (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
+        (tmp_path / file).touch()
+    share(tmp_path / "shared")
+    monkeypatch.setenv("PROGRAMS_PATH", f":lib:{tmp_path}/project:{tmp_path}/ros")
+    factory = make_factory(tmp_path / "project")
+    files = factory.GetAllLocsForName(name, location.CreateFromFilename(str((tmp_path / "project" / importer).parent)))
+    assert [loc.fFilename for loc in files[:1]] == [str(tmp_path / found)]
+    assert factory.fPyConfig.version_triple == sys.version_info[:3]
+
+
+@pytest.mark.parametrize("importer, name, found", [
+    ("tests/test_core.py", "shop.core", "src/shop/core.py"),
+    (".trees/a/tests/test_core.py", "shop.core", ".trees/a/src/shop/core.py"),
+    (".trees/a/tests/test_core.py", "tools.cut", ".trees/a/tools/cut.py"),  # without __init__
+    (".trees/a/tests/test_core.py", "tools", ".trees/a/tools/__init__.py"),
+    (".trees/a/libs/mail/run.py", "box", ".trees/a/libs/box/src/box/__init__.py"),  # of which the other one is installed in place
+    (".trees/a/tests/test_core.py", "new", "new.py"),  # of which it has only data
+    ("net/models/yolo.py", "utils", "net/utils/__init__.py"),
+    ("net/models/yolo.py", "frames", "SITE/frames.py"),
+    ("plugin/views.py", "utils", "utils.py"),  # a package of this project
+])
+def test_a_repository_within_the_project_means_its_own_modules(tmp_path, make_factory, importer, name, found):
+    site = ".venv/lib/python3/site-packages"
+    for file in f"""src/shop/__init__.py src/shop/core.py tools/cut.py libs/box/src/box/__init__.py utils.py new.py
+            .trees/a/.git .trees/a/new/a.csv .trees/a/src/shop/__init__.py .trees/a/src/shop/core.py .trees/a/tools/cut.py
+            .trees/a/libs/box/src/box/__init__.py net/.git net/utils/__init__.py net/frames.py plugin/.git plugin/__init__.py
+            plugin/utils.py .venv/pyvenv.cfg {site}/frames.py {site}/box.pth""".split():
+        (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
+        (tmp_path / file).touch()
+    (tmp_path / site / "box.pth").write_text(str(tmp_path / "libs/box/src"))
+    folder = location.CreateFromFilename(str((tmp_path / importer).parent))
+    files = make_factory(tmp_path).GetAllLocsForName(name, folder)
+    assert [loc.fFilename for loc in files[:1]] == [str(tmp_path / found.replace("SITE", site))]
 
 
 def test_typeshed_s_stubs_find_each_other_first_but_not_as_their_own_package(factory, places):
@@ -370,6 +439,7 @@ def test_what_belongs_to_the_project(factory, places):
     ("build/lib/util.py app/util.py lib/app/util.py", ""),
 ], ids=["installed", "built", "for a platform", "a package called build", "a folder called build"])
 def test_copies_that_a_build_has_left_are_not_the_project_s(tmp_path, own, others):
+    (tmp_path / "bazel-out").symlink_to(tmp_path.parent / "cache")  # behind which is a copy for each program
     for file in [*own.split(), *others.split()]:
         (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
         (tmp_path / file).touch()

@@ -156,17 +156,17 @@ def trace(file, *lines):
 
 
 def find_interpreter(file, debugger):
-    """That of the nearest environment, whose packages the program may need; or else ours."""
+    """That of the nearest environment, whose packages the program may need; or else the user's; or else ours."""
     import subprocess
-    from pysource import environments
+    from pysource import environments, pyconfig
     from show import common
     path, _, repository = common.find_project_of(file)
     own = next(folder for folder in path.parents if folder == repository or common.has_any(folder, *environments.kNames))
     environment, of_parts = environments.FindEnvironments(os.path.realpath(own))
     found = [environment] if environment else list(of_parts.values())
-    if len(found) != 1:  # it may lie beside several projects that have theirs
-        return sys.executable
-    python, load = found[0].GetPython(), "import sys; sys.path.insert(0, sys.argv[1]); import runwatch"
+    # It may also lie beside several projects that have theirs.
+    python = found[0].GetPython() if len(found) == 1 else pyconfig.FindUsersInterpreter() or sys.executable
+    load = "import sys; sys.path.insert(0, sys.argv[1]); import runwatch"
     try:
         # Python 2 has no -I, and can't run this file either.
         subprocess.run([python, "-IS", "-c", load, debugger], capture_output=True, check=True)
