@@ -283,6 +283,11 @@ def test_a_traced_program_has_the_packages_of_its_environment(vexa, tmp_path):
     (tmp_path / ".venv/bin/python").unlink()
     done = vexa("trace", program, 3)
     assert done.stdout.endswith("\nFalse\n") and done.stderr.count("\n") == 1 and str(tmp_path) in done.stderr
+    (installed / "kit.py").rename(tmp_path / "kit.py")
+    shutil.rmtree(tmp_path / ".venv")  # without an environment it runs as it does by python3
+    (tmp_path / "python3").write_text(f"#!/bin/sh\nPYTHONPATH={tmp_path} exec {sys.executable} \"$@\"\n")
+    (tmp_path / "python3").chmod(0o755)
+    assert vexa("trace", program, 3, first=f"import os\nos.environ['PATH'] = {str(tmp_path)!r}\n").stdout.endswith("\nTrue\n")
 
 
 def test_any_python_3_can_trace_a_program(tmp_path):

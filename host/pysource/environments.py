@@ -23,14 +23,14 @@ def FindEnvironments(project):
     it counts for a project that has no other, and keeps nobody from looking for those of the parts.
     """
     conda, is_base = os.environ.get("CONDA_PREFIX"), os.environ.get("CONDA_DEFAULT_ENV") == "base"
-    for folder in [os.environ.get("VIRTUAL_ENV"), None if is_base else conda, *map(_FindIn, _FindSharingFolders(project))]:
+    for folder in [os.environ.get("VIRTUAL_ENV"), None if is_base else conda, *map(FindIn, _FindSharingFolders(project))]:
         if folder and _IsEnvironment(folder):
             return CEnvironment(folder), {}
     base = CEnvironment(conda) if conda and _IsEnvironment(conda) else None
-    return base, {part: CEnvironment(found) for part in _ListParts(project) if (found := _FindIn(part))}
+    return base, {part: CEnvironment(found) for part in _ListParts(project) if (found := FindIn(part))}
 
 
-def _FindIn(folder):
+def FindIn(folder):
     return next(filter(_IsEnvironment, (os.path.join(folder, name) for name in kNames)), None)
 
 

@@ -85,7 +85,7 @@ class CAnalysisFactory(CDestroyable):
         return bool(self._fFinders.GetFor(None).fOwnership.fMembers)
 
     def FindProject(self, folder_loc):
-        """The project around a folder: of several in one repository those count that are installed in place."""
+        """The project around a folder: of several those count that are installed in place or are repositories themselves."""
         folder = folder_loc.fFilename
         return location.CreateFromFilename(self._fFinders.GetFor(folder).fOwnership.GetProject(folder))
 
