@@ -3,8 +3,6 @@ import os
 
 from pysource import folders, modules, ownership
 
-kOfEachProject = frozenset({"tests", "test", "conftest"})  # some packages install theirs by mistake
-
 
 class CModuleFinders:
     """The project's, and those of its parts that have environments of their own. They hold for as long as the listings do.
@@ -63,11 +61,11 @@ class CModuleFinder:
         top, _, below = name.partition(".")
         package = self.fModules.GetTopModule(top, library_first=folder is None or self.fOwnership.IsInLibrary(folder))
         module = self.fModules.FindBelow(package, below)
-        if module and folder:
-            yield self._FindInItsProject(name, folder, package)
         starts, within_packages = self._GetStarts(folder)
-        if module and self.fOwnership.IsShared(os.path.dirname(package.fPrimary)):
-            yield from (self.fModules.FindBelow(each, below) for each in self._FindWrittenHere(starts, top))
+        if module and self.fOwnership.IsShared(module.GetFolder()):
+            yield from (self.fModules.FindBelow(each, below) for each in self._FindWrittenHere(starts, package))
+        if module and folder:
+            yield self._FindInItsProject(name, folder, package, module)
         if module and not package.fCountsLast:
             yield module
 
@@ -77,34 +75,36 @@ class CModuleFinder:
         if below:
             yield from self._FindFrom(within_packages, name)
 
-    def _FindInItsProject(self, name, folder, found):
+    def _FindInItsProject(self, name, folder, package, module):
         """Where a repository has several projects, each means its own modules and not those that another one has by that name,
         and its own tests also where others are installed.
         """
         project = self.fOwnership.GetMember(folder)
-        if project and not found.fInLibrary:
-            is_installed = not found.fIsStandIn and not self.fOwnership.IsOwn(os.path.dirname(found.fPrimary))
-            if not is_installed or name.partition(".")[0] in kOfEachProject:
-                is_in_place = project in self.fOwnership.fMembers
-                return self._FindIn(project, name) if is_in_place else self._FindInRepository(project, name)
-        return None
+        if project is None or package.fInLibrary:
+            return None
+        is_installed = not package.fIsStandIn and not any(self.fOwnership.IsOwn(each.GetFolder()) for each in (package, module))
+        if is_installed and package.fName not in modules.kOfEachProject:
+            return None
+        return self._FindIn(project, name) if project in self.fOwnership.fMembers else self._FindInRepository(project, name)
 
     def _FindInRepository(self, top, name):
-        """One within this project. If it is a worktree, it has its own of all that is installed in place."""
+        """One within this project. If it is a worktree, it has its own of each folder of the project's that is on the import path."""
         if top not in self._fPlaces:
-            in_place = [top + folder[len(self._fOwnDirs[0]):] for folder in self.fOwnership.fInPlace]
-            self._fPlaces[top] = [*self._WithSources(top), *filter(os.path.isdir, in_place)]
+            project, *others = self._fOwnDirs
+            others = [top + folder[len(project):] for folder in others + self.fOwnership.fInPlace if folders.IsWithin(folder, project)]
+            self._fPlaces[top] = [*self._WithSources(top), *filter(os.path.isdir, others)]
         found = filter(None, (self._FindFirstIn(place, name) for place in self._fPlaces[top]))
         return next(filter(self.fModules.HasCode, found), None)
 
-    def _FindWrittenHere(self, starts, name):
+    def _FindWrittenHere(self, starts, shared):
         """What comes before a module that all programs share, which may be an older version of it.
 
         Few programs are started in a package, and none in one within another. And to the interpreter a folder without __init__
         comes last of all.
         """
         starts = [start for start in starts if not self._IsWithinPackage(start)]
-        return [module for module in self._FindFrom(sorted(starts, key=self._fListings.IsPackage), name) if not module.fIsStandIn]
+        found = self._FindFrom(sorted(starts, key=self._fListings.IsPackage), shared.fName)
+        return [module for module in found if not shared.Hides(module)]
 
     def _GetStarts(self, folder):
         """The folders, from this one upwards, where a program may have been started that imports its files.

@@ -8,6 +8,7 @@ import os
 from pysource import folders, stubs
 
 kLibrarySourcesRead = frozenset({"typing"})  # List, Dict and their likes get their classes from its source
+kOfEachProject = frozenset({"tests", "test", "conftest"})  # some packages install theirs by mistake
 kAlwaysFromLibrary = frozenset({"typing_extensions"})  # its special forms count only as typeshed declares them
 
 
@@ -30,6 +31,13 @@ class CModule:
 
     def GetFiles(self):
         return [self.fPrimary, *self.fSecondaries]
+
+    def GetFolder(self):
+        return os.path.dirname(self.fPrimary)
+
+    def Hides(self, other):
+        """Whether it comes first although the other one is the project's: to the interpreter folders without __init__ come last."""
+        return other.fIsStandIn and not self.fIsStandIn and self.fName not in kOfEachProject
 
     def AddStubs(self, stubs_module):
         self.fSecondaries += stubs_module.fSecondaries
@@ -78,17 +86,19 @@ class CModules:
     def _SearchOutside(self, name):
         """Without the library. Who has only folders or stubs of this name may find the rest with others."""
         own_dirs, shared_dirs, last_dirs = self._fPath.GetDirsFor(name)
-        dirs = own_dirs + shared_dirs
+        dirs, hidden = own_dirs + shared_dirs, []
         module = self._Search(name, dirs)
-        if module and self._fOwnership.IsShared(os.path.dirname(module.fPrimary)):
-            own = self._Search(name, own_dirs)  # perhaps a folder of this name that stands for the package in it
-            module = module if own is None or own.fIsStandIn else own
+        if module and self._fOwnership.IsShared(module.GetFolder()) and (own := self._Search(name, own_dirs)):
+            if module.Hides(own):
+                hidden = own.fFolders  # the program may run where nothing hides them
+            else:
+                module = own
         if module is None or module.fIsStandIn:
             dirs += last_dirs
             if not (module and self.HasCode(module)) and (module := self._Search(name, dirs)):
                 module.fCountsLast = True
         if module:
-            module.fLastFolders = self._FindLastFolders(module, last_dirs)
+            module.fLastFolders = hidden + self._FindLastFolders(module, last_dirs)
         return self._Join(module, self._Search(name, dirs, leaf=name + folders.kStubsSuffix))
 
     def _FindLastFolders(self, package, last_dirs):
@@ -120,10 +130,15 @@ class CModules:
             else:
                 child = self._Search(name, package.fFolders) or self._Search(name, package.fLastFolders)
                 if child and child.fIsStandIn:
-                    child.fLastFolders = self._FindFolders(leaf, package.fLastFolders)
+                    child.fLastFolders = self._FindFolders(leaf, package.fLastFolders) or self._FindInstalledFolders(package, leaf)
                 child = self._Join(child, self._Search(name, package.fStubFolders))
             package.fChildren[leaf] = child
         return package.fChildren[leaf]
+
+    def _FindInstalledFolders(self, around, leaf):
+        """The rest of a package without __init__ of which a folder of the project's has a part, as that of a worktree."""
+        module = self.GetTopModule(leaf, library_first=False) if around.fIsStandIn else None
+        return [folder for folder in module.fFolders if self._fOwnership.IsInstalled(folder)] if module and module.fIsStandIn else []
 
     def _SearchLibrary(self, name, source_dirs, stub_dirs):
         source = self._Search(name, source_dirs, namespaces="." in name)  # beside its packages other folders may lie

@@ -374,16 +374,23 @@ def test_an_interpreter_that_doesn_t_answer_holds_nobody_up_for_long(tmp_path, s
     ("scripts/run.py", "frames", "project/scripts/frames.py"),
     ("shop/models/item.py", "frames", "shared/frames.py"),  # and not shop.models.frames
     ("shop/models/item.py", "kit.old", "shared/kit/old.py"),
+    ("main.py", "scripts.frames", "project/scripts/frames.py"),  # a package called scripts is installed
+    ("apps/tests/run.py", "tests", "project/apps/tests/__init__.py"),  # and one called tests, by mistake
+    ("lib/run.py", "org.web", "project/lib/org/web/__init__.py"),  # org has no __init__ anywhere
+    ("lib/org/run.py", ".mail", "shared/org/mail/__init__.py"),
+    ("tools/tests/run.py", "cut", "project/tools/tests/cut.py"),  # although tools is on PYTHONPATH
 ])
 def test_what_all_programs_share_comes_after_what_is_written_here(tmp_path, share, monkeypatch, make_factory, importer, name, found):
     for file in """shared/frames.py shared/flask/__init__.py shared/kit/__init__.py shared/kit/old.py ros/node.py ros/arm/__init__.py ros/leg/__init__.py
             project/flask/app.py project/apps/flask/run.py project/lib/kit/__init__.py project/scripts/frames.py
             project/robots/leg/leg/__init__.py project/robots/leg/leg/leg.py project/src/arm/arm/__init__.py project/src/eye/eye/__init__.py
-            project/shop/__init__.py project/shop/models/__init__.py project/shop/models/frames.py""".split():
+            project/shop/__init__.py project/shop/models/__init__.py project/shop/models/frames.py
+            shared/scripts/__init__.py shared/tests/__init__.py project/apps/tests/run.py shared/org/web/__init__.py
+            shared/org/mail/__init__.py project/lib/org/web/__init__.py project/tools/cut.py project/tools/tests/cut.py""".split():
         (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
         (tmp_path / file).touch()
     share(tmp_path / "shared")
-    monkeypatch.setenv("PROGRAMS_PATH", f":lib:{tmp_path}/project:{tmp_path}/ros")
+    monkeypatch.setenv("PROGRAMS_PATH", f":lib:{tmp_path}/project:{tmp_path}/project/tools:{tmp_path}/ros")
     factory = make_factory(tmp_path / "project")
     files = factory.GetAllLocsForName(name, location.CreateFromFilename(str((tmp_path / "project" / importer).parent)))
     assert [loc.fFilename for loc in files[:1]] == [str(tmp_path / found)]
@@ -400,18 +407,21 @@ def test_what_all_programs_share_comes_after_what_is_written_here(tmp_path, shar
     ("net/models/yolo.py", "utils", "net/utils/__init__.py"),
     ("net/models/yolo.py", "frames", "SITE/frames.py"),
     ("plugin/views.py", "utils", "utils.py"),  # a package of this project
+    (".trees/a/org/run.py", ".mail", "SITE/org/mail.py"),  # the rest of a package without __init__
+    (".trees/a/run.py", "given", ".trees/a/more/given.py"),  # the other one is in a folder given with the project
 ])
 def test_a_repository_within_the_project_means_its_own_modules(tmp_path, make_factory, importer, name, found):
     site = ".venv/lib/python3/site-packages"
     for file in f"""src/shop/__init__.py src/shop/core.py tools/cut.py libs/box/src/box/__init__.py utils.py new.py
             .trees/a/.git .trees/a/new/a.csv .trees/a/src/shop/__init__.py .trees/a/src/shop/core.py .trees/a/tools/cut.py
             .trees/a/libs/box/src/box/__init__.py net/.git net/utils/__init__.py net/frames.py plugin/.git plugin/__init__.py
-            plugin/utils.py .venv/pyvenv.cfg {site}/frames.py {site}/box.pth""".split():
+            plugin/utils.py .venv/pyvenv.cfg {site}/frames.py {site}/box.pth org/web.py .trees/a/org/web.py {site}/org/mail.py
+            more/given.py .trees/a/more/given.py""".split():
         (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
         (tmp_path / file).touch()
     (tmp_path / site / "box.pth").write_text(str(tmp_path / "libs/box/src"))
     folder = location.CreateFromFilename(str((tmp_path / importer).parent))
-    files = make_factory(tmp_path).GetAllLocsForName(name, folder)
+    files = make_factory(tmp_path, [tmp_path / "more"]).GetAllLocsForName(name, folder)
     assert [loc.fFilename for loc in files[:1]] == [str(tmp_path / found.replace("SITE", site))]
 
 
