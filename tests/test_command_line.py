@@ -584,6 +584,6 @@ def test_where_no_archive_of_debian_is_known_one_line_names_what_else_will_do(tm
 @pytest.mark.parametrize("named", ["tests/gone.py", "tests/test_command_line.py::gone"])
 def test_what_several_processes_do_not_find_is_named(named):
     pytest.importorskip("xdist")
-    done = subprocess.run([sys.executable, "-P", "-m", "pytest", "-q", "-p", "no:cacheprovider", "-p", "xdist", "-n", "1", named], cwd=TOP,
-                          capture_output=True, text=True)
+    command = [sys.executable, "-P", "-m", "pytest", "-q", "-p", "no:cacheprovider", "-p", "xdist", "-n", "1", named]
+    done = subprocess.run(command, cwd=TOP, capture_output=True, text=True)
     assert done.returncode == pytest.ExitCode.USAGE_ERROR and named in done.stderr

@@ -23,14 +23,15 @@ def FindEnvironments(project):
     it counts for a project that has no other, and keeps nobody from looking for those of the parts.
     """
     conda, is_base = os.environ.get("CONDA_PREFIX"), os.environ.get("CONDA_DEFAULT_ENV") == "base"
-    for folder in [os.environ.get("VIRTUAL_ENV"), None if is_base else conda, *map(FindIn, _FindSharingFolders(project))]:
+    active = os.environ.get("VIRTUAL_ENV"), None if is_base else conda
+    for folder in [*active, *map(FindEnvironmentIn, _FindSharingFolders(project))]:
         if folder and _IsEnvironment(folder):
             return CEnvironment(folder), {}
     base = CEnvironment(conda) if conda and _IsEnvironment(conda) else None
-    return base, {part: CEnvironment(found) for part in _ListParts(project) if (found := FindIn(part))}
+    return base, {part: CEnvironment(found) for part in _ListParts(project) if (found := FindEnvironmentIn(part))}
 
 
-def FindIn(folder):
+def FindEnvironmentIn(folder):
     return next(filter(_IsEnvironment, (os.path.join(folder, name) for name in kNames)), None)
 
 
@@ -90,7 +91,7 @@ class CEnvironment:
         return WithAddedDirs(site for place in places for site in sorted(glob.glob(place)))
 
 
-def FindGivenDirs():
+def FindProgramsPath():
     """What PYTHONPATH names for all programs, as clusters, ROS and Nix hand their packages over; without our own modules."""
     given = os.environ.get("PROGRAMS_PATH", os.environ.get("PYTHONPATH", ""))  # the former where the latter had to change for us
     return [folder for folder in given.split(os.pathsep)

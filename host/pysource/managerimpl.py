@@ -198,7 +198,7 @@ def _Folder(loc):
 
 
 def _GetDevice(folder):
-    """Where it lies, or would lie if somebody has deleted it; None for a lost share of GNOME's, which vanishes from among them."""
+    """Where it lies, or would lie if somebody has deleted it; None for a lost share of GNOME's, whose folder vanishes."""
     try:
         return os.stat(folder).st_dev
     except FileNotFoundError:

@@ -36,7 +36,7 @@ class CModuleFinder:
         self.fModules = modules.CModules(py_config, import_path, listings, self.fOwnership, modules_around)
         self._fFound = {}
         self._fStarts = {}
-        self._fPlaces = {}
+        self._fPlaces = {}  # the repositories within the project -> where each has its modules
 
     def Find(self, name, folder):
         """The module that a file in that folder (or None) imports by a name, which may be relative; or None."""
@@ -88,10 +88,11 @@ class CModuleFinder:
         return self._FindIn(project, name) if project in self.fOwnership.fMembers else self._FindInRepository(project, name)
 
     def _FindInRepository(self, top, name):
-        """One within this project. If it is a worktree, it has its own of each folder of the project's that is on the import path."""
+        """In one within this project. If it is a worktree, it has its own of all folders of the project's on the import path."""
         if top not in self._fPlaces:
             project, *others = self._fOwnDirs
-            others = [top + folder[len(project):] for folder in others + self.fOwnership.fInPlace if folders.IsWithin(folder, project)]
+            within = [folder for folder in others + self.fOwnership.fInPlace if folders.IsWithin(folder, project)]
+            others = [top + folder[len(project):] for folder in within]
             self._fPlaces[top] = [*self._WithSources(top), *filter(os.path.isdir, others)]
         found = filter(None, (self._FindFirstIn(place, name) for place in self._fPlaces[top]))
         return next(filter(self.fModules.HasCode, found), None)

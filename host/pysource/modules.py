@@ -36,7 +36,7 @@ class CModule:
         return os.path.dirname(self.fPrimary)
 
     def Hides(self, other):
-        """Whether it comes first although the other one is the project's: to the interpreter folders without __init__ come last."""
+        """Whether it comes before one that is the project's: to the interpreter a folder without __init__ comes last."""
         return other.fIsStandIn and not self.fIsStandIn and self.fName not in kOfEachProject
 
     def AddStubs(self, stubs_module):
@@ -130,15 +130,16 @@ class CModules:
             else:
                 child = self._Search(name, package.fFolders) or self._Search(name, package.fLastFolders)
                 if child and child.fIsStandIn:
-                    child.fLastFolders = self._FindFolders(leaf, package.fLastFolders) or self._FindInstalledFolders(package, leaf)
+                    child.fLastFolders = self._FindFolders(leaf, package.fLastFolders) or self._FindInstalled(package, leaf)
                 child = self._Join(child, self._Search(name, package.fStubFolders))
             package.fChildren[leaf] = child
         return package.fChildren[leaf]
 
-    def _FindInstalledFolders(self, around, leaf):
+    def _FindInstalled(self, around, leaf):
         """The rest of a package without __init__ of which a folder of the project's has a part, as that of a worktree."""
-        module = self.GetTopModule(leaf, library_first=False) if around.fIsStandIn else None
-        return [folder for folder in module.fFolders if self._fOwnership.IsInstalled(folder)] if module and module.fIsStandIn else []
+        may_be_part = around.fIsStandIn and self._fOwnership.IsOwn(around.GetFolder())
+        package = self.GetTopModule(leaf, library_first=False) if may_be_part else None
+        return list(filter(self._fOwnership.IsInstalled, package.fFolders)) if package and package.fIsStandIn else []
 
     def _SearchLibrary(self, name, source_dirs, stub_dirs):
         source = self._Search(name, source_dirs, namespaces="." in name)  # beside its packages other folders may lie

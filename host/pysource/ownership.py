@@ -34,7 +34,8 @@ class COwnership:
             **dict.fromkeys([*import_path.fOwnDirs, *self.fInPlace], kOwn),
         }
         # The projects of the repository that are installed in place. Their tests lie beside src/.
-        self.fMembers = {*self.fInPlace, *(os.path.dirname(folder) for folder in self.fInPlace if os.path.basename(folder) == "src")}
+        with_sources = [os.path.dirname(folder) for folder in self.fInPlace if os.path.basename(folder) == "src"]
+        self.fMembers = {*self.fInPlace, *with_sources}
         self._fRootAround = CNearest({root: root for root in self.fRoots})
         self._fMemberAround = {}
 

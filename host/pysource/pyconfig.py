@@ -60,15 +60,15 @@ class CPyConfig:
         before = self.fPaths, self.python_path_locs  # the latter, too, since dicts are equal in any order
         environment, of_parts = environments.FindEnvironments(self.fProjectDir) if self._fUsesEnvironment else (None, {})
         self._fEnvironments = [environment, *of_parts.values()]
-        given_dirs = environments.FindGivenDirs()
+        programs_path = environments.FindProgramsPath()
         if environment:
-            project = self._MakePath(self.fProjectDir, environment.FindSiteDirs(), given_dirs)
+            project = self._MakePath(self.fProjectDir, environment.FindSiteDirs(), programs_path)
         elif self._fUsesEnvironment:  # one may lie elsewhere and have what we have, as pytest: so ours count, too
             site_dirs = environments.WithAddedDirs(_FindPackagesOf(FindUsersInterpreter()) + self._fInterpreterSiteDirs)
-            project = self._MakePath(self.fProjectDir, [], given_dirs + site_dirs)
+            project = self._MakePath(self.fProjectDir, [], programs_path + site_dirs)
         else:
-            project = self._MakePath(self.fProjectDir, environments.WithAddedDirs(self._fInterpreterSiteDirs), given_dirs)
-        parts = [self._MakePath(part, found.FindSiteDirs(), given_dirs) for part, found in of_parts.items()]
+            project = self._MakePath(self.fProjectDir, environments.WithAddedDirs(self._fInterpreterSiteDirs), programs_path)
+        parts = [self._MakePath(part, found.FindSiteDirs(), programs_path) for part, found in of_parts.items()]
         for part in parts:
             part.fLastDirs.update(dict.fromkeys(project.fOwnDirs))
             _AddDirs(project.fLastDirs, dict.fromkeys(part.fOwnDirs))
@@ -130,7 +130,8 @@ def _AskInterpreter(python, seconds=kProbeSeconds):
     try:
         done = subprocess.run(command, cwd=os.sep, stdin=subprocess.DEVNULL, capture_output=True, check=True,
                               timeout=seconds)
-        said = ast.literal_eval(done.stdout.splitlines()[-1].decode())
+        answers = [line for line in done.stdout.splitlines() if line.startswith(b"{")]  # what it starts with may print, too
+        said = ast.literal_eval(answers[-1].decode())
         if isinstance(said, dict):
             return said
     except (subprocess.SubprocessError, IndexError, SyntaxError, ValueError):

@@ -334,11 +334,11 @@ def test_a_given_interpreter_counts_more_than_an_environment(tmp_path):
 
 @pytest.fixture
 def share(tmp_path, monkeypatch):
-    """share(folder, ...): the user's python3, of an older version, has its packages there."""
+    """share(folder, ...): the user's python3, which is of an older version and says goodbye, has its packages there."""
     def share(*folders, after=""):
         python = tmp_path / "bin/python3"
         python.parent.mkdir()
-        python.write_text(f"""#!/bin/sh\n{after}\necho "{{'version': (3, 8, 1), 'site': {list(map(str, folders))}}}"\n""")
+        python.write_text(f"""#!/bin/sh\n{after}\necho "{{'version': (3, 8, 1), 'site': {list(map(str, folders))}}}"\necho bye\n""")
         python.chmod(0o755)
         monkeypatch.setenv("PATH", f"{python.parent}:{os.environ['PATH']}")
     return share
@@ -380,13 +380,16 @@ def test_an_interpreter_that_doesn_t_answer_holds_nobody_up_for_long(tmp_path, s
     ("lib/org/run.py", ".mail", "shared/org/mail/__init__.py"),
     ("tools/tests/run.py", "cut", "project/tools/tests/cut.py"),  # although tools is on PYTHONPATH
 ])
-def test_what_all_programs_share_comes_after_what_is_written_here(tmp_path, share, monkeypatch, make_factory, importer, name, found):
-    for file in """shared/frames.py shared/flask/__init__.py shared/kit/__init__.py shared/kit/old.py ros/node.py ros/arm/__init__.py ros/leg/__init__.py
-            project/flask/app.py project/apps/flask/run.py project/lib/kit/__init__.py project/scripts/frames.py
-            project/robots/leg/leg/__init__.py project/robots/leg/leg/leg.py project/src/arm/arm/__init__.py project/src/eye/eye/__init__.py
-            project/shop/__init__.py project/shop/models/__init__.py project/shop/models/frames.py
-            shared/scripts/__init__.py shared/tests/__init__.py project/apps/tests/run.py shared/org/web/__init__.py
-            shared/org/mail/__init__.py project/lib/org/web/__init__.py project/tools/cut.py project/tools/tests/cut.py""".split():
+def test_what_all_programs_share_comes_after_what_is_written_here(tmp_path, share, monkeypatch, make_factory, importer, name,
+                                                                  found):
+    for file in """shared/frames.py shared/flask/__init__.py shared/kit/__init__.py shared/kit/old.py shared/scripts/__init__.py
+            shared/tests/__init__.py shared/org/web/__init__.py shared/org/mail/__init__.py
+            ros/node.py ros/arm/__init__.py ros/leg/__init__.py
+            project/flask/app.py project/apps/flask/run.py project/apps/tests/run.py project/scripts/frames.py
+            project/lib/kit/__init__.py project/lib/org/web/__init__.py project/tools/cut.py project/tools/tests/cut.py
+            project/robots/leg/leg/__init__.py project/robots/leg/leg/leg.py
+            project/src/arm/arm/__init__.py project/src/eye/eye/__init__.py
+            project/shop/__init__.py project/shop/models/__init__.py project/shop/models/frames.py""".split():
         (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
         (tmp_path / file).touch()
     share(tmp_path / "shared")

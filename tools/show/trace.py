@@ -161,7 +161,7 @@ def find_interpreter(file, debugger):
     from pysource import environments, pyconfig
     from show import common
     path, _, repository = common.find_project_of(file)
-    own = next(folder for folder in path.parents if folder == repository or environments.FindIn(folder))
+    own = next(folder for folder in path.parents if folder == repository or environments.FindEnvironmentIn(folder))
     environment, of_parts = environments.FindEnvironments(os.path.realpath(own))
     found = [environment] if environment else list(of_parts.values())
     # It may also lie beside several projects that have theirs.
