@@ -97,6 +97,8 @@ class CModules:
             dirs += last_dirs
             if not (module and self.HasCode(module)) and (module := self._Search(name, dirs)):
                 module.fCountsLast = True
+        elif not self._fOwnership.IsShared(module.GetFolder()):
+            dirs = own_dirs  # the stubs that all programs share are those of an installed version
         if module:
             module.fLastFolders = hidden + self._FindLastFolders(module, last_dirs)
         return self._Join(module, self._Search(name, dirs, leaf=name + folders.kStubsSuffix))

@@ -374,6 +374,7 @@ def test_an_interpreter_that_doesn_t_answer_holds_nobody_up_for_long(tmp_path, s
     ("scripts/run.py", "frames", "project/scripts/frames.py"),
     ("shop/models/item.py", "frames", "shared/frames.py"),  # and not shop.models.frames
     ("shop/models/item.py", "kit.old", "shared/kit/old.py"),
+    ("main.py", "mine", "project/mine.py"),  # without the stubs that are installed
     ("main.py", "scripts.frames", "project/scripts/frames.py"),  # a package called scripts is installed
     ("apps/tests/run.py", "tests", "project/apps/tests/__init__.py"),  # and one called tests, by mistake
     ("lib/run.py", "org.web", "project/lib/org/web/__init__.py"),  # org has no __init__ anywhere
@@ -383,7 +384,7 @@ def test_an_interpreter_that_doesn_t_answer_holds_nobody_up_for_long(tmp_path, s
 def test_what_all_programs_share_comes_after_what_is_written_here(tmp_path, share, monkeypatch, make_factory, importer, name,
                                                                   found):
     for file in """shared/frames.py shared/flask/__init__.py shared/kit/__init__.py shared/kit/old.py shared/scripts/__init__.py
-            shared/tests/__init__.py shared/org/web/__init__.py shared/org/mail/__init__.py
+            shared/mine-stubs/__init__.pyi project/mine.py shared/tests/__init__.py shared/org/web/__init__.py shared/org/mail/__init__.py
             ros/node.py ros/arm/__init__.py ros/leg/__init__.py
             project/flask/app.py project/apps/flask/run.py project/apps/tests/run.py project/scripts/frames.py
             project/lib/kit/__init__.py project/lib/org/web/__init__.py project/tools/cut.py project/tools/tests/cut.py
@@ -396,7 +397,8 @@ def test_what_all_programs_share_comes_after_what_is_written_here(tmp_path, shar
     monkeypatch.setenv("PROGRAMS_PATH", f":lib:{tmp_path}/project:{tmp_path}/project/tools:{tmp_path}/ros")
     factory = make_factory(tmp_path / "project")
     files = factory.GetAllLocsForName(name, location.CreateFromFilename(str((tmp_path / "project" / importer).parent)))
-    assert [loc.fFilename for loc in files[:1]] == [str(tmp_path / found)]
+    stubs = [loc for loc in files if loc.fName.endswith(".pyi")]
+    assert [loc.fFilename for loc in files[:1] + stubs] == [str(tmp_path / found)]
     assert factory.fPyConfig.version_triple == sys.version_info[:3]
 
 
