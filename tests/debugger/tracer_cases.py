@@ -482,7 +482,7 @@ def unhandled_exceptions():
             tracer.start_trace()
             del begun[:]
             thread = start_new_thread(names["outermost"], ())
-            assert until(lambda: begun and thread not in sys._current_frames()), (mode, body)
+            assert until(lambda: begun) and until(lambda: thread not in sys._current_frames()), (mode, body)
             tracer.stop_trace()
             expected = raised if mode == 1 else raised[-1:]
             got = sorted(name for where, name in reported if where == "outermost")
