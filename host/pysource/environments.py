@@ -135,6 +135,14 @@ def WithPackagesInPlace(site_dirs):
     return found | {folder: names for folder, names in names_in.items() if folder not in found}
 
 
+def InThisCheckout(dirs, project):
+    """The dict with a worktree's own folders in place of those that are installed in place from the main checkout."""
+    link = sourcefiles.ReadIfThere(os.path.join(project, ".git"))  # elsewhere that is a folder
+    main, is_worktree, _ = link.removeprefix("gitdir: ").partition("/.git/worktrees/")
+    own = {folder: project + folder[len(main):] for folder in dirs if is_worktree and folders.IsWithin(folder, main)}
+    return {own[folder] if os.path.isdir(own.get(folder, "")) else folder: names for folder, names in dirs.items()}
+
+
 def _ReadLines(site, files):
     texts = map(sourcefiles.ReadIfThere, sorted(glob.glob(os.path.join(glob.escape(site), files))))
     return (line.rstrip() for text in texts for line in text.split("\n"))

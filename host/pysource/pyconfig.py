@@ -83,7 +83,8 @@ class CPyConfig:
         sources = os.path.join(project, "src")
         has_sources = os.path.isdir(sources) and not os.path.exists(os.path.join(sources, "__init__.py"))
         own_dirs = dict.fromkeys([project, *self.fPythonPathDirs, *[sources] * has_sources])
-        site_dirs, shared_dirs = map(environments.WithPackagesInPlace, (site_dirs, shared_dirs))
+        site_dirs, shared_dirs = (environments.InThisCheckout(environments.WithPackagesInPlace(dirs), self.fProjectDir)
+                                  for dirs in (site_dirs, shared_dirs))
         shared_dirs = {folder: names for folder, names in shared_dirs.items() if folder not in own_dirs | site_dirs}
         return CImportPath(list(own_dirs), site_dirs, shared_dirs, {})
 

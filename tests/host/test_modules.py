@@ -402,6 +402,14 @@ def test_what_all_programs_share_comes_after_what_is_written_here(tmp_path, shar
     assert factory.fPyConfig.version_triple == sys.version_info[:3]
 
 
+def test_a_worktree_has_its_own_of_what_is_installed_in_place(tmp_path, install_at):
+    for folder in "main/box/src", "main/gone", "other/box/src":
+        (tmp_path / folder).mkdir(parents=True)
+    (tmp_path / "other/.git").write_text(f"gitdir: {tmp_path}/main/.git/worktrees/other\n")
+    install_at(tmp_path / "main/box/src", tmp_path / "main/gone")
+    assert pyconfig.CPyConfig(tmp_path / "other").fSiteDirs[1:] == [f"{tmp_path}/other/box/src", f"{tmp_path}/main/gone"]
+
+
 @pytest.mark.parametrize("importer, name, found", [
     ("tests/test_core.py", "shop.core", "src/shop/core.py"),
     (".trees/a/tests/test_core.py", "shop.core", ".trees/a/src/shop/core.py"),
