@@ -48,7 +48,8 @@ class DebugServer(object):
                       confirm_forks_of_uwsgi if "uwsgi" in sys.modules else None, original_import,
                       {os.path.abspath(here): 1})
         runwatch.set_exc_catch_info_list([CatchInfo("run"), CatchInfo(bootstrap_inner.__code__.co_name, "threading"),
-                                          CatchInfo("_bootstrap", "multiprocessing.process")])
+                                          CatchInfo("_bootstrap", "multiprocessing.process"),
+                                          CatchInfo("_spawn_n_impl", "eventlet.greenpool")])
         atexit.register(runwatch.atexit_func)
         if hasattr(os, "register_at_fork"):
             os.register_at_fork(after_in_child=runwatch.fork_ok)
@@ -124,7 +125,7 @@ bootstrap_inner = vars(thread_class)[BOOTSTRAP]
 
 def exits():
     greenlet = sys.modules.get("greenlet")
-    return SystemExit, getattr(greenlet, "GreenletExit", SystemExit)
+    return SystemExit, GeneratorExit, getattr(greenlet, "GreenletExit", SystemExit)
 
 
 def others_run():

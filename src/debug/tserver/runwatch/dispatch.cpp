@@ -155,7 +155,8 @@ static bool goes_on_in_library(tDispatchCtx* ctx) {
 // stop has ended, and its breakpoints count from there.
 static void note_untraced_call(tThreadData* thread, PyFrameObject* frame) {
   gSelf.calls_missed = true;
-  if (thread->bot_frame == py.Py_None && should_debug_thread(thread)) ReplaceRef(thread->bot_frame, frame);
+  if (thread->bot_frame == py.Py_None && should_debug_thread(thread))
+    ReplaceRef(thread->bot_frame, find_outermost_frame(thread->tstate, frame));
 }
 
 // --- dispatch

@@ -90,8 +90,8 @@ int dispatch_call(tDispatchCtx* ctx) {
     entry->is_known_function = !sets_f_trace;
   }
   if (thread->bot_frame == py.Py_None) {
-    ReplaceRef(thread->bot_frame, frame);
-    DPRINTF(kLogCore, "********************** SET BOT FRAME = %p\n", frame);
+    ReplaceRef(thread->bot_frame, find_outermost_frame(thread->tstate, frame));
+    DPRINTF(kLogCore, "********************** SET BOT FRAME = %p\n", thread->bot_frame);
   }
 
   activate_sub_language_hooks(ctx);
@@ -249,8 +249,10 @@ void let_go_of_left_frame(tThreadData* thread, PyFrameObject* frame, PyObject* a
   if (frame == thread->bot_frame) ReplaceRef(thread->bot_frame, py.Py_None);
   note_sub_language_left(thread, frame);
   bool is_stop_frame = frame == thread->stop_frame, is_return_frame = frame == thread->return_frame;
-  if (!(is_stop_frame || is_return_frame) || is_yield(frame, arg)) return;
+  if (!is_stop_frame && !is_return_frame) return;
   Owned code(get_frame_code(frame));
+  if (is_return_frame && thread->stop_frame == code) ReplaceRef(thread->stop_frame, py.Py_None);  // see step_out()
+  if (is_yield(frame, arg)) return;
   if (is_stop_frame) ReplaceRef(thread->stop_frame, code);
   if (is_return_frame) ReplaceRef(thread->return_frame, code);
 }

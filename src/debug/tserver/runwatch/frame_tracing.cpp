@@ -2,6 +2,7 @@
 
 #include <string.h>
 
+#include "greenlets.h"
 #include "sub_language.h"
 
 constinit tFrameFields gFrameFields = {-1, -1};
@@ -139,6 +140,15 @@ void update_trace_lines_in_other_leaf_frames() {
   }
 }
 
+Owned find_outermost_frame(PyThreadState* tstate, PyFrameObject* innermost) {
+  Owned outermost, frame = tstate == py.PyThreadState_Get() ? frame_of_first_greenlet() : Owned();
+  if (!frame) frame = Owned::Share(innermost);
+  for (; frame; frame = Owned(get_frame_back(frame))) {
+    if (is_frame(frame)) outermost = Owned::Share(frame);
+  }
+  return outermost ? Owned(outermost.release()) : Owned::Share(py.Py_None);
+}
+
 void install_tracer_into_frames(PyThreadState* tstate) {
   tThreadData* thread = get_other_thread_data(&gSelf.threads, tstate);
   if (!thread) {
@@ -148,13 +158,9 @@ void install_tracer_into_frames(PyThreadState* tstate) {
   ThreadInUse in_use(thread);
   // Dropped last: that may let the thread go on, and end.
   Owned former[] = {Owned::Share(thread->curr_frame), Owned::Share(thread->bot_frame)};
-  Owned outermost = Owned::Share(py.Py_None);
   Owned innermost(get_thread_state_frame(tstate));
-  for (Owned frame = Owned::Share(innermost); frame; frame = Owned(get_frame_back(frame))) {
-    if (is_frame(frame)) outermost = Owned::Share(frame);
-  }
   ReplaceRef(thread->curr_frame, py.Py_None);
-  ReplaceRef(thread->bot_frame, outermost);
+  ReplaceRef(thread->bot_frame, find_outermost_frame(tstate, innermost));
   DPRINTF(kLogCore, "install_tracer_into_frames(): thread_data->bot_frame = %p (Py_None is %p)\n", thread->bot_frame,
           py.Py_None);
   if (update_all_f_trace_in_stack(innermost, thread) != 0) py.PyErr_Clear();

@@ -33,5 +33,8 @@ int schedule_f_trace_update();  // in all threads; 0, or -1 when the calling one
 // while another one talks to the server.
 void update_trace_lines_in_other_leaf_frames();
 
+// Of the thread, where that is the calling one, and not only of the greenlet that runs there: it outlives the others.
+Owned find_outermost_frame(PyThreadState* tstate, PyFrameObject* innermost);
+
 void install_tracer_into_frames(PyThreadState* tstate);
 void remove_tracer_from_frames(PyThreadState* tstate);

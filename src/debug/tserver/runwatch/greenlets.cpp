@@ -7,11 +7,44 @@ static Owned greenlet_module() {
   return Owned(get_imported_module("greenlet"));
 }
 
+static Owned attribute(PyObject* o, const char* name) {
+  Owned value(o ? py.PyObject_GetAttrString(o, name) : nullptr);
+  if (!value) py.PyErr_Clear();
+  return value == py.Py_None ? Owned() : Owned(value.release());
+}
+
+// The one in which a thread began has no parent.
+static Owned parent_of(PyObject* greenlet) { return attribute(greenlet, "parent"); }
+
+// Asks the greenlet that runs. Any module may have that name, or stand in for the real one, and run code of its own here.
+template <typename Answer>
+static Answer ask_running_greenlet(Answer (*ask)(PyObject* running)) {
+  Owned module = greenlet_module();
+  if (!module) return Answer();
+  SavedError saved;
+  TracingSuspended suspended(py.PyThreadState_Get());
+  Owned type = attribute(module, "greenlet"), running(type ? py.PyObject_CallMethod(module, "getcurrent", nullptr) : nullptr);
+  return IsInstance(running, reinterpret_cast<PyTypeObject*>(type.get())) ? ask(running) : Answer();
+}
+
 bool runs_greenlet(tThreadData* thread) {
-  if (!thread->tracing || thread->bot_frame == py.Py_None || !greenlet_module()) return false;
-  Owned frame(get_thread_state_frame(py.PyThreadState_Get()));
-  while (frame && frame != thread->bot_frame) frame = Owned(get_frame_back(frame));
-  return !frame;
+  return thread->tracing && ask_running_greenlet<bool>([](PyObject* running) { return bool(parent_of(running)); });
+}
+
+bool raises_in_other_greenlet() {
+  return ask_running_greenlet<bool>([](PyObject* running) {
+    Owned next = parent_of(running);
+    while (next && py.PyObject_IsTrue(next) == 0) next = parent_of(next);  // it has ended, or never began
+    return attribute(next, "gr_frame") && !parent_of(next);
+  });
+}
+
+Owned frame_of_first_greenlet() {
+  return ask_running_greenlet<Owned>([](PyObject* running) {
+    Owned first = Owned::Share(running);
+    while (Owned parent = parent_of(first)) first = Owned(parent.release());
+    return attribute(first, "gr_frame");
+  });
 }
 
 // Only the garbage collector knows all greenlets. Among five million objects they take 0.3 seconds to find.

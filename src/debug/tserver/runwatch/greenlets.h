@@ -5,5 +5,12 @@
 
 bool runs_greenlet(tThreadData* thread);  // the calling one
 
+// Whether what leaves the running one's outermost frame goes on in Python code that waits for it, and may catch it there.
+// One that has a parent itself is taken for a hub, as gevent and eventlet have: it prints what it catches.
+bool raises_in_other_greenlet();
+
+// Where the greenlet waits that the calling thread began in; null when that one runs.
+Owned frame_of_first_greenlet();
+
 // One that waits is on no thread's stack, and goes on without a call event. So its frames must be told of breakpoints.
 void update_f_trace_in_greenlets(tThreadData* thread);
