@@ -1417,24 +1417,36 @@ def conditions_in_two_threads():
     tracer.stop_trace()
 
 
+class Greenlet(object):
+    """Stands in for the real one, which no interpreter comes with."""
+    running = None
+
+    def __init__(self, parent=None, gr_frame=None, alive=True):
+        self.parent, self.gr_frame, self.alive = parent, gr_frame, alive
+
+    def __bool__(self): return self.alive
+    __nonzero__ = __bool__
+
+
+def load_greenlets():
+    module = sys.modules["greenlet"] = types.ModuleType("greenlet")
+    module.greenlet, module.getcurrent = Greenlet, lambda: Greenlet.running
+
+
 @case
 def greenlets():
-    """They share a thread's record, but not its stack. A generator stands in for one that waits, with the thread's first
-    frame; the rest of this runs like another one, which takes itself for a thread."""
+    """They share a thread's record, but not its stack. A generator stands in for one that waits; the rest of this runs like
+    another one, in which the tracing begins, and which takes itself for a thread."""
     debugged = Debugged("def work():\n    yield\n    a = 1\n    b = 2\n    yield\n"
                         "def run(meanwhile):\n    meanwhile()\n    c = 3\n")
     tracer = debugged.tracer
-    module = sys.modules["greenlet"] = types.ModuleType("greenlet")
-    module.greenlet = type("greenlet", (object,), {})
-    first = sys._getframe()
-    while first.f_back:
-        first = first.f_back
+    load_greenlets()
+    waiting = Greenlet()
+    Greenlet.running = Greenlet(waiting)
     tracer.start_trace()
-    generator, waiting = debugged.load()["work"](), module.greenlet()
+    generator = debugged.load()["work"]()
     next(generator)
     frame = waiting.gr_frame = generator.gi_frame
-    tracer.trace_dispatch(first, "return", None)
-    tracer.trace_dispatch(frame, "call", None)
     debugged.load()["run"](lambda: debugged.server.set_break(debugged.path, 8))
     same(debugged.seen, ["line run:8"])
 
@@ -1449,6 +1461,81 @@ def greenlets():
     next(generator)
     tracer.stop_trace()
     same(debugged.seen[1:], ["line work:3", "line work:4"])
+
+
+@case
+def exceptions_that_leave_a_greenlet():
+    """Who waits for it may catch them. A hub, which has a parent itself, prints them, and so does C code."""
+    sys.stderr = open(os.devnull, "w")      # the outermost function of a thread stands in for that of a greenlet
+    debugged, begun = Debugged("def work():\n    begin()\n    meanwhile()\n    {}[1]\ndef meanwhile(): pass\n"), []
+    tracer, frame = debugged.tracer, sys._getframe()
+    load_greenlets()
+    work = debugged.load(begin=lambda: (sys.settrace(tracer.bootstrap_new_thread), begun.append(1)))["work"]
+    first = Greenlet(gr_frame=frame)
+    for parent, stops in [(None, 1), (first, 0), (Greenlet(first, alive=False), 0), (Greenlet(first, frame), 1), (Greenlet(), 1)]:
+        debugged.seen[:], begun[:], Greenlet.running = [], [], Greenlet(parent)
+        tracer.start_trace()
+        thread = start_new_thread(work, ())
+        assert until(lambda: begun and thread not in sys._current_frames())
+        tracer.stop_trace()
+        same(debugged.seen, ["exception KeyError work:4"] * stops, parent and vars(parent))
+
+
+@case
+def where_a_greenlet_has_ended():
+    """The tracing began in it. In the one that goes on not each function is the outermost."""
+    debugged = Debugged("def fail(): {}[1]\n")
+    tracer, fail, outermost = debugged.tracer, debugged.load()["fail"], sys._getframe()
+    while outermost.f_back:
+        outermost = outermost.f_back
+    tracer.start_trace()
+    tracer.trace_dispatch(outermost, "return", None)
+    try:
+        fail()
+    except KeyError:
+        pass
+    assert tracer.is_botframe(outermost)
+    tracer.stop_trace()
+    same(debugged.seen, [])
+
+
+CALLED_BY_C = """class Late(object):
+    def __del__(self):
+        a = 1
+        ended.append(a)
+def late():
+    try: yield
+    finally: ended.append(1)
+def work(kept):
+    begin()
+    a = 1
+    int()
+    return a
+"""
+
+
+@case
+def functions_that_c_code_calls():
+    """A thread calls its function, and at the end ends what that was called with."""
+    debugged, begun, ended = Debugged(CALLED_BY_C, 10), [], []
+    tracer = debugged.tracer
+    names = debugged.load(begin=lambda: (sys.settrace(tracer.bootstrap_new_thread), until(lambda: begun)), ended=ended)
+
+    def wait():
+        generator = names["late"]()
+        next(generator)
+        return generator
+    for make, steps, stops in [
+        (names["Late"], [OUT], ["line work:10", "return work:12"]),
+        (names["Late"], [OUT] * 3, ["line work:10", "return work:12", "line __del__:3", "return __del__:4"]),
+        (wait, [], ["line work:10"]),       # closed by a GeneratorExit
+    ]:
+        debugged.seen[:], debugged.steps, begun[:], ended[:] = [], steps, [], []
+        tracer.start_trace()
+        begun.append(start_new_thread(names["work"], (make(),)))
+        assert until(lambda: ended and begun[0] not in sys._current_frames())
+        tracer.stop_trace()
+        same(debugged.seen, stops)
 
 
 @case

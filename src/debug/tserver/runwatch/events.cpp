@@ -5,6 +5,7 @@
 #include "dispatch.h"
 #include "frame_names.h"
 #include "frame_tracing.h"
+#include "greenlets.h"
 #include "import_hook.h"
 #include "sub_language.h"
 #include "thread_names.h"
@@ -34,7 +35,7 @@ static bool acquire_mutex_to_quit(tDispatchCtx* ctx) {
 static void call_quit_callback(tDispatchCtx* ctx, bool unwinding) {
   tThreadData* thread = ctx->thread;
   ReplaceRef(thread->bot_frame, py.Py_None);
-  if (gSelf.autoquit && !thread->ignoring_exception && acquire_mutex_to_quit(ctx)) {
+  if (gSelf.autoquit && !thread->ignoring_exception && !runs_greenlet(thread) && acquire_mutex_to_quit(ctx)) {
     DPRINTF(kLogCore, unwinding ? "QUIT_CB 1\n" : "QUIT_CB 2\n");
     SavedError saved;
     if (!call_server(gSelf.quit_cb)) drop_error(kLogInternalFailures, "Exception raised by quit callback\n");
@@ -280,4 +281,5 @@ void dispatch_return(tDispatchCtx* ctx) {
   if (is_outermost) call_quit_callback(ctx, unwinding);
   forget_frame_exc_info(&gSelf.exceptions, frame);
   let_go_of_left_frame(thread, frame, ctx->arg);
+  if (thread->stop_frame == py.Py_None && is_outermost_frame(frame)) gSelf.greenlets_outdated = true;  // one may go on
 }
