@@ -124,8 +124,8 @@ bootstrap_inner = vars(thread_class)[BOOTSTRAP]
 
 
 def exits():
-    greenlet = sys.modules.get("greenlet")
-    return SystemExit, GeneratorExit, getattr(greenlet, "GreenletExit", SystemExit)
+    greenlet_exit = getattr(sys.modules.get("greenlet"), "GreenletExit", None)
+    return (SystemExit, GeneratorExit) + (greenlet_exit,) * isinstance(greenlet_exit, type)     # else a mock stands in for it
 
 
 def others_run():

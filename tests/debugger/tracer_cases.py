@@ -1466,19 +1466,23 @@ def greenlets():
 @case
 def exceptions_that_leave_a_greenlet():
     """Who waits for it may catch them. A hub, which has a parent itself, prints them, and so does C code."""
+    import runwatch as tracer
     sys.stderr = open(os.devnull, "w")      # the outermost function of a thread stands in for that of a greenlet
-    debugged, begun = Debugged("def work():\n    begin()\n    meanwhile()\n    {}[1]\ndef meanwhile(): pass\n"), []
-    tracer, frame = debugged.tracer, sys._getframe()
+    init, begun, ends = tracer.init, [], []
+    tracer.init = lambda *all: init(*all[:8] + (lambda: ends.append(1),) + all[9:])
+    debugged = Debugged("def work(parent):\n    begin()\n    switch(parent)\n    {}[1]\n")
     load_greenlets()
-    work = debugged.load(begin=lambda: (sys.settrace(tracer.bootstrap_new_thread), begun.append(1)))["work"]
-    first = Greenlet(gr_frame=frame)
+    names = debugged.load(begin=lambda: (sys.settrace(tracer.bootstrap_new_thread), begun.append(1)),
+                          switch=lambda parent: setattr(Greenlet, "running", Greenlet(parent)))
+    frame, first = sys._getframe(), Greenlet(gr_frame=sys._getframe())
     for parent, stops in [(None, 1), (first, 0), (Greenlet(first, alive=False), 0), (Greenlet(first, frame), 1), (Greenlet(), 1)]:
-        debugged.seen[:], begun[:], Greenlet.running = [], [], Greenlet(parent)
+        debugged.seen[:], begun[:], ends[:], Greenlet.running = [], [], [], None
         tracer.start_trace()
-        thread = start_new_thread(work, ())
+        thread = start_new_thread(names["work"], (parent,))
         assert until(lambda: begun and thread not in sys._current_frames())
         tracer.stop_trace()
         same(debugged.seen, ["exception KeyError work:4"] * stops, parent and vars(parent))
+        same(bool(ends), parent is None, "the thread goes on, and the server with it")
 
 
 @case
@@ -1506,34 +1510,33 @@ CALLED_BY_C = """class Late(object):
 def late():
     try: yield
     finally: ended.append(1)
-def work(kept):
+def wait():
+    waiting = late()
+    next(waiting)
+    return waiting
+def work(make):
     begin()
+    nothing()
     a = 1
-    int()
-    return a
+    return make()
 """
 
 
 @case
 def functions_that_c_code_calls():
-    """A thread calls its function, and at the end ends what that was called with."""
-    debugged, begun, ended = Debugged(CALLED_BY_C, 10), [], []
+    """A thread calls its function, and at the end drops what that returns."""
+    debugged, ended = Debugged(CALLED_BY_C, 15), []
     tracer = debugged.tracer
-    names = debugged.load(begin=lambda: (sys.settrace(tracer.bootstrap_new_thread), until(lambda: begun)), ended=ended)
-
-    def wait():
-        generator = names["late"]()
-        next(generator)
-        return generator
+    names = debugged.load(begin=lambda: sys.settrace(tracer.bootstrap_new_thread), ended=ended, nothing=lambda: None)
     for make, steps, stops in [
-        (names["Late"], [OUT], ["line work:10", "return work:12"]),
-        (names["Late"], [OUT] * 3, ["line work:10", "return work:12", "line __del__:3", "return __del__:4"]),
-        (wait, [], ["line work:10"]),       # closed by a GeneratorExit
+        ("Late", [OUT], ["line work:15", "return work:16"]),
+        ("Late", [OUT] * 3, ["line work:15", "return work:16", "line __del__:3", "return __del__:4"]),
+        ("wait", [], ["line work:15"]),     # a GeneratorExit closes it
     ]:
-        debugged.seen[:], debugged.steps, begun[:], ended[:] = [], steps, [], []
+        debugged.seen[:], debugged.steps, ended[:] = [], steps, []
         tracer.start_trace()
-        begun.append(start_new_thread(names["work"], (make(),)))
-        assert until(lambda: ended and begun[0] not in sys._current_frames())
+        thread = start_new_thread(names["work"], (names[make],))
+        assert until(lambda: ended and thread not in sys._current_frames())
         tracer.stop_trace()
         same(debugged.seen, stops)
 

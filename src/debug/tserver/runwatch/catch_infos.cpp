@@ -1,6 +1,5 @@
 // Catch infos describe functions that catch exceptions and print them, which the user sees as unhandled ones.
 #include "core.h"
-#include "greenlets.h"
 
 // The value of an attribute, null with the error cleared when it's missing.
 static Owned attribute(PyObject* o, const char* name) {
@@ -111,5 +110,5 @@ static Printer who_prints(tExcData* data, PyFrameObject* frame) {
 int frame_prints_exc(tExcData* data, PyFrameObject* frame) { return who_prints(data, frame) == kFramePrints; }
 
 int parent_frame_prints_exc(tExcData* data, PyFrameObject* frame) {
-  return (is_outermost_frame(frame) && !raises_in_other_greenlet()) || who_prints(data, frame) == kParentPrints;
+  return is_outermost_frame(frame) || who_prints(data, frame) == kParentPrints;
 }

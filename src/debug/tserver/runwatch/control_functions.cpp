@@ -173,7 +173,6 @@ static PyObject* step_out(PyObject*, PyObject*) {
     if (!target) return nullptr;
   } else if (is_frame(left)) {
     target = Owned(get_frame_back(left));
-    // No Python code called it: its code stands for who did. It stops at its end, and a step from there wherever Python goes on.
     if (!target) return step(thread, Owned(get_frame_code(left)), false, left);
   }
   return step(thread, target ? target.get() : py.Py_None, true, left);

@@ -252,7 +252,7 @@ void let_go_of_left_frame(tThreadData* thread, PyFrameObject* frame, PyObject* a
   bool is_stop_frame = frame == thread->stop_frame, is_return_frame = frame == thread->return_frame;
   if (!is_stop_frame && !is_return_frame) return;
   Owned code(get_frame_code(frame));
-  if (is_return_frame && thread->stop_frame == code) ReplaceRef(thread->stop_frame, py.Py_None);  // see step_out()
+  if (is_return_frame && thread->stop_frame == code) ReplaceRef(thread->stop_frame, py.Py_None);
   if (is_yield(frame, arg)) return;
   if (is_stop_frame) ReplaceRef(thread->stop_frame, code);
   if (is_return_frame) ReplaceRef(thread->return_frame, code);
@@ -265,7 +265,7 @@ void dispatch_return(tDispatchCtx* ctx) {
   bool is_outermost = frame == thread->bot_frame;  // also when the server ends the tracing meanwhile
   bool unwinding = left_by_exception(ctx->arg);
   bool ignored = unwinding && thread->ignoring_exception;
-  if (unwinding && !ignored && frame_handles_exception(thread, frame)) {
+  if (unwinding && !ignored && frame_handles_exception(thread, frame) && !raises_in_other_greenlet(frame)) {
     if (is_outermost) thread->exiting_on_exception = 1;
     Owned info = unreported_exception(ctx);
     bool reported;
@@ -281,5 +281,6 @@ void dispatch_return(tDispatchCtx* ctx) {
   if (is_outermost) call_quit_callback(ctx, unwinding);
   forget_frame_exc_info(&gSelf.exceptions, frame);
   let_go_of_left_frame(thread, frame, ctx->arg);
-  if (thread->stop_frame == py.Py_None && is_outermost_frame(frame)) gSelf.greenlets_outdated = true;  // one may go on
+  // The step may go on in a greenlet that waits.
+  if (thread->stop_frame == py.Py_None && is_outermost_frame(frame)) gSelf.greenlets_outdated = true;
 }

@@ -119,7 +119,8 @@ bool stop_at_exception_no_filters(tThreadData* thread, PyFrameObject* frame, PyO
     DPRINTF(kLogExceptions, "  never stop\n");
     return false;
   }
-  if (frame == thread->bot_frame && get_frame_iblock(frame) == 0 && !raises_in_other_greenlet()) {  // no try block can catch it any more
+  bool leaves = frame == thread->bot_frame && get_frame_iblock(frame) == 0;  // no try block can catch it any more
+  if (leaves && !raises_in_other_greenlet(frame)) {
     DPRINTF(kLogExceptions, "  leaving bottom frame\n");
     thread->exiting_on_exception = 1;
     return true;
@@ -136,8 +137,7 @@ bool stop_at_exception_no_filters(tThreadData* thread, PyFrameObject* frame, PyO
 }
 
 bool frame_handles_exception(tThreadData* thread, PyFrameObject* frame) {
-  return (frame == thread->bot_frame && !raises_in_other_greenlet()) ||
-         (stops_when_printed() && parent_frame_prints_exc(&gSelf.exceptions, frame));
+  return frame == thread->bot_frame || (stops_when_printed() && parent_frame_prints_exc(&gSelf.exceptions, frame));
 }
 
 bool exception_may_leave_unreported(tThreadData* thread, PyFrameObject* frame, PyObject* type) {

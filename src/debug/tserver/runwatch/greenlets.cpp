@@ -31,8 +31,8 @@ bool runs_greenlet(tThreadData* thread) {
   return thread->tracing && ask_running_greenlet<bool>([](PyObject* running) { return bool(parent_of(running)); });
 }
 
-bool raises_in_other_greenlet() {
-  return ask_running_greenlet<bool>([](PyObject* running) {
+bool raises_in_other_greenlet(PyFrameObject* frame) {
+  return is_outermost_frame(frame) && ask_running_greenlet<bool>([](PyObject* running) {
     Owned next = parent_of(running);
     while (next && py.PyObject_IsTrue(next) == 0) next = parent_of(next);  // it has ended, or never began
     return attribute(next, "gr_frame") && !parent_of(next);

@@ -5,9 +5,9 @@
 
 bool runs_greenlet(tThreadData* thread);  // the calling one
 
-// Whether what leaves the running one's outermost frame goes on in Python code that waits for it, and may catch it there.
-// One that has a parent itself is taken for a hub, as gevent and eventlet have: it prints what it catches.
-bool raises_in_other_greenlet();
+// Whether an exception that leaves this frame goes on in another one, where Python code waits that may catch it. One that
+// has a parent itself is taken for a hub, as gevent and eventlet have: it prints what it catches.
+bool raises_in_other_greenlet(PyFrameObject* frame);
 
 // Where the greenlet waits that the calling thread began in; null when that one runs.
 Owned frame_of_first_greenlet();
