@@ -16,14 +16,15 @@ static Owned attribute(PyObject* o, const char* name) {
 // The one in which a thread began has no parent.
 static Owned parent_of(PyObject* greenlet) { return attribute(greenlet, "parent"); }
 
-// Asks the greenlet that runs. Any module may have that name, or stand in for the real one, and run code of its own here.
+// Any module may have that name, or stand in for the real one, and run code of its own when it is asked.
 template <typename Answer>
 static Answer ask_running_greenlet(Answer (*ask)(PyObject* running)) {
   Owned module = greenlet_module();
   if (!module) return Answer();
   SavedError saved;
   TracingSuspended suspended(py.PyThreadState_Get());
-  Owned type = attribute(module, "greenlet"), running(type ? py.PyObject_CallMethod(module, "getcurrent", nullptr) : nullptr);
+  Owned type = attribute(module, "greenlet");
+  Owned running(type ? py.PyObject_CallMethod(module, "getcurrent", nullptr) : nullptr);
   return IsInstance(running, reinterpret_cast<PyTypeObject*>(type.get())) ? ask(running) : Answer();
 }
 
@@ -32,7 +33,8 @@ bool runs_greenlet(tThreadData* thread) {
 }
 
 bool raises_in_other_greenlet(PyFrameObject* frame) {
-  return is_outermost_frame(frame) && ask_running_greenlet<bool>([](PyObject* running) {
+  if (!is_outermost_frame(frame)) return false;
+  return ask_running_greenlet<bool>([](PyObject* running) {
     Owned next = parent_of(running);
     while (next && py.PyObject_IsTrue(next) == 0) next = parent_of(next);  // it has ended, or never began
     return attribute(next, "gr_frame") && !parent_of(next);
