@@ -1479,7 +1479,7 @@ def exceptions_that_leave_a_greenlet():
         debugged.seen[:], begun[:], ends[:], Greenlet.running = [], [], [], None
         tracer.start_trace()
         thread = start_new_thread(names["work"], (parent,))
-        assert until(lambda: begun and thread not in sys._current_frames())
+        assert until(lambda: begun) and until(lambda: thread not in sys._current_frames())
         tracer.stop_trace()
         same(debugged.seen, ["exception KeyError work:4"] * stops, parent and vars(parent))
         same(bool(ends), parent is None, "the thread goes on, and the server with it")
@@ -1536,7 +1536,7 @@ def functions_that_c_code_calls():
         debugged.seen[:], debugged.steps, ended[:] = [], steps, []
         tracer.start_trace()
         thread = start_new_thread(names["work"], (names[make],))
-        assert until(lambda: ended and thread not in sys._current_frames())
+        assert until(lambda: ended) and until(lambda: thread not in sys._current_frames())
         tracer.stop_trace()
         same(debugged.seen, stops)
 
