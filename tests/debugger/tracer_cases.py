@@ -1441,7 +1441,7 @@ def greenlets():
                         "def run(meanwhile):\n    meanwhile()\n    c = 3\n")
     tracer = debugged.tracer
     load_greenlets()
-    waiting = Greenlet()
+    waiting, ended = Greenlet(), Greenlet()
     Greenlet.running = Greenlet(waiting)
     tracer.start_trace()
     generator = debugged.load()["work"]()

@@ -62,6 +62,6 @@ void update_f_trace_in_greenlets(tThreadData* thread) {
   for (Py_ssize_t i = 0, n = objects ? py.PyList_Size(objects) : 0; i < n; ++i) {
     PyObject* o = py.PyList_GetItem(objects, i);
     if (IsInstance(o, reinterpret_cast<PyTypeObject*>(type.get())))
-      update_all_f_trace_in_stack(Owned(py.PyObject_GetAttrString(o, "gr_frame")), thread);
+      update_all_f_trace_in_stack(attribute(o, "gr_frame"), thread);
   }
 }
