@@ -1469,7 +1469,7 @@ def exceptions_that_leave_a_greenlet():
     import runwatch as tracer
     sys.stderr = open(os.devnull, "w")      # the outermost function of a thread stands in for that of a greenlet
     init, begun, ends = tracer.init, [], []
-    tracer.init = lambda *all: init(*all[:8] + (lambda: ends.append(1),) + all[9:])
+    tracer.init = lambda *given: init(*given[:8] + (lambda: ends.append(1),) + given[9:])      # in place of quit_cb
     debugged = Debugged("def work(parent):\n    begin()\n    switch(parent)\n    {}[1]\n")
     load_greenlets()
     names = debugged.load(begin=lambda: (sys.settrace(tracer.bootstrap_new_thread), begun.append(1)),
@@ -1501,6 +1501,16 @@ def where_a_greenlet_has_ended():
     assert tracer.is_botframe(outermost)
     tracer.stop_trace()
     same(debugged.seen, [])
+
+    load_greenlets()
+    waiting = (x for x in [1])              # its frame stands in for one that ends without an event
+    Greenlet.running = Greenlet(Greenlet(gr_frame=waiting.gi_frame))
+    tracer.start_trace()
+    assert tracer.is_botframe(waiting.gi_frame)
+    Greenlet.running = None
+    tracer.trace_dispatch(outermost, "call", None)
+    assert tracer.is_botframe(outermost)
+    tracer.stop_trace()
 
 
 CALLED_BY_C = """class Late(object):

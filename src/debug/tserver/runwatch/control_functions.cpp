@@ -173,7 +173,7 @@ static PyObject* step_out(PyObject*, PyObject*) {
     if (!target) return nullptr;
   } else if (is_frame(left)) {
     target = Owned(get_frame_back(left));
-    if (!target) return step(thread, Owned(get_frame_code(left)), false, left);
+    if (!target) return step(thread, Owned(get_frame_code(left)), false, left);  // C code called it
   }
   return step(thread, target ? target.get() : py.Py_None, true, left);
 }

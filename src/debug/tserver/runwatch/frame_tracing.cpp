@@ -141,12 +141,13 @@ void update_trace_lines_in_other_leaf_frames() {
 }
 
 Owned find_outermost_frame(PyThreadState* tstate, PyFrameObject* innermost) {
-  Owned outermost, frame = tstate == py.PyThreadState_Get() ? frame_of_first_greenlet() : Owned();
+  Owned outermost = Owned::Share(py.Py_None);
+  Owned frame = tstate == py.PyThreadState_Get() ? frame_of_first_greenlet() : Owned();
   if (!frame) frame = Owned::Share(innermost);
   for (; frame; frame = Owned(get_frame_back(frame))) {
     if (is_frame(frame)) outermost = Owned::Share(frame);
   }
-  return outermost ? Owned(outermost.release()) : Owned::Share(py.Py_None);
+  return outermost;
 }
 
 void install_tracer_into_frames(PyThreadState* tstate) {

@@ -33,7 +33,8 @@ int schedule_f_trace_update();  // in all threads; 0, or -1 when the calling one
 // while another one talks to the server.
 void update_trace_lines_in_other_leaf_frames();
 
-// Of the thread, where that is the calling one, and not only of the greenlet that runs there: it outlives the others.
+// Of the stack that ends in this frame. In the calling thread, though, of the greenlet in which it began, which outlives the
+// others. None when there is no frame.
 Owned find_outermost_frame(PyThreadState* tstate, PyFrameObject* innermost);
 
 void install_tracer_into_frames(PyThreadState* tstate);

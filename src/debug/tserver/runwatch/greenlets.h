@@ -5,8 +5,8 @@
 
 bool runs_greenlet(tThreadData* thread);  // the calling one
 
-// Whether an exception that leaves this frame goes on in another one, where Python code waits that may catch it. One
-// that has a parent itself is taken for a hub, as gevent and eventlet have: it prints what it catches.
+// Whether an exception that leaves this frame goes on in another greenlet, where Python code waits that may catch it. A
+// greenlet that has a parent itself is taken for a hub, as gevent and eventlet have: it prints what it catches.
 bool raises_in_other_greenlet(PyFrameObject* frame);
 
 // Where the greenlet waits that the calling thread began in; null when that one runs.

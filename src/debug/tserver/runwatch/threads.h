@@ -14,7 +14,8 @@ struct tThreadData {
   PyObject* thread_name;         // of its main function; null until it is known
   PyObject* bot_frame;           // outermost traced frame, or None
   // In place of a frame that has ended, these two hold its code: the step goes on, and hooks are told of what kind it is.
-  // So does stop_frame while a frame is stepped out of that C code called. Then it is None: Python may go on anywhere.
+  // A step out of a frame that C code called has no frame to stop in. So stop_frame is its code until it ends, and then
+  // None: Python may go on anywhere.
   PyObject* stop_frame;          // null: not stepping; None: stop at the next event; a frame: stop in it
   PyObject* return_frame;        // stop when this frame returns
   PyObject* curr_frame;          // where the thread stands while it talks to the server
