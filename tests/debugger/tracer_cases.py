@@ -29,9 +29,9 @@ try:
 except ImportError:
     from collections import Mapping
 try:
-    from _thread import get_ident, start_new_thread
+    from _thread import _count as count_threads, get_ident, start_new_thread
 except ImportError:
-    from thread import get_ident, start_new_thread
+    from thread import _count as count_threads, get_ident, start_new_thread
 
 sys.path.insert(0, os.path.abspath(os.path.join(os.path.dirname(__file__), "..", "..", "host", "debug")))
 
@@ -481,8 +481,9 @@ def unhandled_exceptions():
             tracer.set_exception_mode(mode)
             tracer.start_trace()
             del begun[:]
-            thread = start_new_thread(names["outermost"], ())
-            assert until(lambda: begun) and until(lambda: thread not in sys._current_frames()), (mode, body)
+            start_new_thread(names["outermost"], ())
+            # It has no frame any more while it prints what ended it, which calls functions.
+            assert until(lambda: begun) and until(lambda: not count_threads()), (mode, body)
             tracer.stop_trace()
             expected = raised if mode == 1 else raised[-1:]
             got = sorted(name for where, name in reported if where == "outermost")
@@ -1478,8 +1479,8 @@ def exceptions_that_leave_a_greenlet():
     for parent, stops in [(None, 1), (first, 0), (Greenlet(first, alive=False), 0), (Greenlet(first, frame), 1), (Greenlet(), 1)]:
         debugged.seen[:], begun[:], ends[:], Greenlet.running = [], [], [], None
         tracer.start_trace()
-        thread = start_new_thread(names["work"], (parent,))
-        assert until(lambda: begun) and until(lambda: thread not in sys._current_frames())
+        start_new_thread(names["work"], (parent,))
+        assert until(lambda: begun) and until(lambda: not count_threads())
         tracer.stop_trace()
         same(debugged.seen, ["exception KeyError work:4"] * stops, parent and vars(parent))
         same(bool(ends), parent is None, "the thread goes on, and the server with it")
@@ -1545,8 +1546,8 @@ def functions_that_c_code_calls():
     ]:
         debugged.seen[:], debugged.steps, ended[:] = [], steps, []
         tracer.start_trace()
-        thread = start_new_thread(names["work"], (names[make],))
-        assert until(lambda: ended) and until(lambda: thread not in sys._current_frames())
+        start_new_thread(names["work"], (names[make],))
+        assert until(lambda: ended) and until(lambda: not count_threads())
         tracer.stop_trace()
         same(debugged.seen, stops)
 
