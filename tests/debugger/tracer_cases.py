@@ -1591,13 +1591,41 @@ def workers_of_uwsgi():
     debugged.tracer.stop_trace()
 
 
+HAS_INTERPRETERS = VERSION >= (3, 9) and "t" not in sys.abiflags  # a free-threaded one loads the tracer in the first alone
+
+
+def new_interpreter():
+    interpreters = __import__("_interpreters" if VERSION > (3, 12) else "_xxsubinterpreters")
+    return interpreters, interpreters.create("legacy") if VERSION > (3, 12) else interpreters.create(isolated=False)
+
+
+@case
+def interpreters_one_after_the_other():
+    """The next one must not delete what one that has ended left in the tracer: 3.12.1 crashes then."""
+    for i in range(2 * HAS_INTERPRETERS):
+        interpreters, other = new_interpreter()
+        interpreters.run_string(other, textwrap.dedent("""\
+            import functools, sys, types
+            sys.path[:0] = %r
+            import debugserver
+            def held():                     # much: what crashes is the last in the garbage collector's list
+                nested = functools.reduce(lambda inner, i: [inner], range(99), [])
+                return lambda *arguments: nested and None
+            tracer = debugserver.runwatch
+            tracer.set_dprintf_file(types.SimpleNamespace(write=held(), flush=held()), -1, 0)
+            debugserver.DebugServer(held(), idle=held())
+            tracer.set_debug_thread_cb(held())
+            tracer.set_exc_catch_info_list([types.SimpleNamespace(co_name="f", held=held())])
+            tracer.start_trace()""") % sys.path)
+        interpreters.destroy(other)
+
+
 @case
 def two_interpreters():
     """The last one to attach has the stops. When it has ended, the other one's threads must not be told of to its server."""
-    if VERSION < (3, 9) or "t" in sys.abiflags:  # a free-threaded one loads the tracer in the first alone
+    if not HAS_INTERPRETERS:
         return
-    interpreters = __import__("_interpreters" if VERSION > (3, 12) else "_xxsubinterpreters")
-    second = interpreters.create("legacy") if VERSION > (3, 12) else interpreters.create(isolated=False)
+    interpreters, second = new_interpreter()
     debugged, log = Debugged("def f():\n    a = 1\n"), []
     debugged.tracer.start_trace()
     import program

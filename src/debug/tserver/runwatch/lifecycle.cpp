@@ -4,6 +4,8 @@
 #include <time.h>
 #include <unistd.h>
 
+#include <initializer_list>
+
 #include "core.h"
 #include "dispatch.h"
 #include "frame_names.h"
@@ -215,7 +217,18 @@ void tracer_leave_interpreter() {
   bool is_main = !py.PyInterpreterState_Main || own == py.PyInterpreterState_Main();
   if (is_main) idle_thread_atexit_func();
   if (!is_in_own_interpreter()) return;
-  if (!is_main) tracer_stop_trace();        // threads of others may be traced, too
+  if (!is_main) {
+    tracer_reset();  // threads of others may be traced, too
+    for (PyObject** o :
+         {&gSelf.get_checksum_cb, &gSelf.import_cb, &gSelf.exceptions.catch_infos, &gSelf.pending_sub_language_hooks})
+      ClearRef(*o);
+    // The rest may still be called, and then stays for good: in some versions, such as 3.12.1, an interpreter takes
+    // along the lists of its garbage collector, and deleting what is in them crashes.
+    for (PyObject* o : {gSelf.idle_cb, gSelf.line_cb, gSelf.return_cb, gSelf.exception_cb, gSelf.quit_cb,
+                        gSelf.default_import, gSelf.import_hook, gSelf.internal_modules_map, gSelf.module,
+                        gSelf.sys_modules, gSelf.trace_dispatch, gSelf.new_imports, gDPrintfFile})
+      XIncRef(o);
+  }
   ClearRef(gSelf.install_thread_hooks_cb);  // the next interpreter's init() would call it
 }
 
