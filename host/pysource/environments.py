@@ -27,7 +27,7 @@ def FindEnvironments(project):
     for folder in [*active, *map(FindEnvironmentIn, _FindSharingFolders(project))]:
         if folder and _IsEnvironment(folder):
             return CEnvironment(folder), {}
-    base = CEnvironment(conda) if conda and _IsEnvironment(conda) else None
+    base = CEnvironment(conda, is_shared=True) if conda and _IsEnvironment(conda) else None
     return base, {part: CEnvironment(found) for part in _ListParts(project) if (found := FindEnvironmentIn(part))}
 
 
@@ -63,12 +63,13 @@ def _FindCondaVersion(folder):
 
 
 class CEnvironment:
-    def __init__(self, folder):
+    def __init__(self, folder, is_shared=False):
         settings = [line.partition("=") for line in sourcefiles.ReadIfThere(os.path.join(folder, "pyvenv.cfg")).split("\n")]
         self._fSettings = {name.strip().lower(): value.strip() for name, _, value in settings}
         if version := _FindCondaVersion(folder):
             self._fSettings["version"] = version
         self._fFolder = folder
+        self.fIsShared = is_shared  # by all programs that have no other
 
     def GetPython(self):
         """Its interpreter, mostly a link: only by this name does it know its packages."""

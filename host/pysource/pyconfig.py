@@ -62,12 +62,11 @@ class CPyConfig:
         self._fEnvironments = [environment, *of_parts.values()]
         programs_path = environments.FindProgramsPath()
         if environment:
-            project = self._MakePath(self.fProjectDir, environment.FindSiteDirs(), programs_path)
-        elif self._fUsesEnvironment:  # one may lie elsewhere and have what we have, as pytest: so ours count, too
-            site_dirs = environments.WithAddedDirs(_FindPackagesOf(FindUsersInterpreter()) + self._fInterpreterSiteDirs)
-            project = self._MakePath(self.fProjectDir, [], programs_path + site_dirs)
-        else:
-            project = self._MakePath(self.fProjectDir, environments.WithAddedDirs(self._fInterpreterSiteDirs), programs_path)
+            site_dirs, is_shared = environment.FindSiteDirs(), environment.fIsShared
+        else:  # one may lie elsewhere and have what we have, as pytest: so ours count beside those of python3
+            of_users = _FindPackagesOf(FindUsersInterpreter()) if self._fUsesEnvironment else []
+            site_dirs, is_shared = environments.WithAddedDirs(of_users + self._fInterpreterSiteDirs), self._fUsesEnvironment
+        project = self._MakePath(self.fProjectDir, [] if is_shared else site_dirs, programs_path + site_dirs * is_shared)
         parts = [self._MakePath(part, found.FindSiteDirs(), programs_path) for part, found in of_parts.items()]
         for part in parts:
             part.fLastDirs.update(dict.fromkeys(project.fOwnDirs))

@@ -245,6 +245,7 @@ def test_which_environment_counts(tmp_path, monkeypatch, virtual_env, conda_pref
 
 OF_PARTS = [
     ("run.py", "box", "conda/SITE/box.py"),  # which is active in every shell
+    ("lib/box/use.py", "box", "lib/box/__init__.py"),  # and has an older version
     ("run.py", "kit", "api/.venv/SITE/kit.py"),
     ("run.py", "app", "api/app/__init__.py"),
     ("run.py", "config", "api/config.py"),  # though of api only app is installed in its environment
@@ -271,7 +272,7 @@ def test_a_part_with_an_environment_imports_as_if_it_were_opened_alone(tmp_path,
     def path(text):
         return text.replace("SITE", "lib/python3/site-packages").replace("TYPESHED", GetTypeshedDir() + "/stdlib")
 
-    for file in path("""top.py redis/redis.conf jobs/__init__.py jobs/config.py
+    for file in path("""top.py redis/redis.conf jobs/__init__.py jobs/config.py lib/box/__init__.py
             conda/conda-meta/python-3.13.1-0.json conda/SITE/box.py conda/SITE/frames.py
             api/.venv/pyvenv.cfg api/.venv/SITE/kit.py api/app/__init__.py api/config.py
             worker/.venv/SITE/box.py worker/.venv/SITE/shared.py worker/.venv/SITE/redis.py worker/src/shared.py
