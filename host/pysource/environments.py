@@ -136,11 +136,17 @@ def WithPackagesInPlace(site_dirs):
     return found | {folder: names for folder, names in names_in.items() if folder not in found}
 
 
-def InThisCheckout(dirs, project):
-    """The dict with a worktree's own folders in place of those that are installed in place from the main checkout."""
+def FindMainCheckout(project):
+    """Of which it is a worktree; or None."""
     link = sourcefiles.ReadIfThere(os.path.join(project, ".git"))  # elsewhere that is a folder
     main, is_worktree, _ = link.removeprefix("gitdir: ").partition("/.git/worktrees/")
-    own = {folder: project + folder[len(main):] for folder in dirs if is_worktree and folders.IsWithin(folder, main)}
+    return main if is_worktree else None
+
+
+def InThisCheckout(dirs, main, project):
+    """The dict with a worktree's own folders in place of those that are installed in place from the main checkout."""
+    own = {folder: project + folder[len(main):] for folder in dirs
+           if main and folders.IsWithin(folder, main) and folders.kSiteFolderNames.isdisjoint(folder.split(os.sep))}
     return {own[folder] if os.path.isdir(own.get(folder, "")) else folder: names for folder, names in dirs.items()}
 
 

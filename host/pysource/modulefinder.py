@@ -8,12 +8,14 @@ class CModuleFinders:
     """The project's, and those of its parts that have environments of their own. They hold for as long as the listings do.
 
     Such a part imports as if it were opened alone, and then what the project has. All other files find last what only parts have.
+    Each repository within these has its own, too.
     """
 
     def __init__(self, py_config, listings):
+        self._fConfig, self._fListings = py_config, listings
         project, *parts = py_config.fPaths
         of_project = CModuleFinder(py_config, project, listings)
-        self._fFinders = ownership.CNearest({os.sep: of_project})
+        self._fFinders = {os.sep: of_project}
         for part in parts:
             of_part = CModuleFinder(py_config, part, listings, of_project.fModules)
             installed = [folder for folder in part.fSiteDirs  # perhaps elsewhere, behind a link
@@ -23,7 +25,16 @@ class CModuleFinders:
 
     def GetFor(self, folder):
         """The one for the files there: what they import, and to which modules they belong."""
-        return self._fFinders[folder or os.sep]
+        above, below = folder or os.sep, []
+        while above not in self._fFinders:
+            below.append(above)
+            above = os.path.dirname(above)
+        finder = self._fFinders[above]
+        for each in reversed(below):
+            if finder.fOwnership.HoldsRepository(each):
+                finder = CRepositoryFinder(self._fConfig, each, self._fListings, finder)
+            self._fFinders[each] = finder
+        return finder
 
 
 class CModuleFinder:
@@ -31,19 +42,21 @@ class CModuleFinder:
 
     def __init__(self, py_config, import_path, listings, modules_around=None):
         self._fListings = listings
-        self._fOwnDirs = import_path.fOwnDirs
+        self.fPath = import_path
         self.fOwnership = ownership.COwnership(py_config, import_path, listings)
         self.fModules = modules.CModules(py_config, import_path, listings, self.fOwnership, modules_around)
         self._fFound = {}
         self._fStarts = {}
-        self._fPlaces = {}  # the repositories within the project -> where each has its modules
 
     def Find(self, name, folder):
         """The module that a file in that folder (or None) imports by a name, which may be relative; or None."""
         if (name, folder) not in self._fFound:
-            meanings = self._FindRelative(name, folder) if name.startswith(".") else self._FindInTurn(name, folder)
-            self._fFound[name, folder] = next(filter(None, meanings), None) if name else None
+            self._fFound[name, folder] = self._Find(name, folder) if name else None
         return self._fFound[name, folder]
+
+    def _Find(self, name, folder):
+        meanings = self._FindRelative(name, folder) if name.startswith(".") else self._FindInTurn(name, folder)
+        return next(filter(None, meanings), None)
 
     def _FindRelative(self, name, folder):
         if folder:
@@ -85,17 +98,7 @@ class CModuleFinder:
         is_installed = not package.fIsStandIn and not any(self.fOwnership.IsOwn(each.GetFolder()) for each in (package, module))
         if is_installed and package.fName not in modules.kOfEachProject:
             return None
-        return self._FindIn(project, name) if project in self.fOwnership.fMembers else self._FindInRepository(project, name)
-
-    def _FindInRepository(self, top, name):
-        """In one within this project. If it is a worktree, it has its own of all folders of the project's on the import path."""
-        if top not in self._fPlaces:
-            project, *others = self._fOwnDirs
-            within = [folder for folder in others + self.fOwnership.fInPlace if folders.IsWithin(folder, project)]
-            others = [top + folder[len(project):] for folder in within]
-            self._fPlaces[top] = [*self._WithSources(top), *filter(os.path.isdir, others)]
-        found = filter(None, (self._FindFirstIn(place, name) for place in self._fPlaces[top]))
-        return next(filter(self.fModules.HasCode, found), None)
+        return self._FindIn(project, name)
 
     def _FindWrittenHere(self, starts, shared):
         """What comes before a module that all programs share, which may be an older version of it.
@@ -116,7 +119,7 @@ class CModuleFinder:
         if folder not in self._fStarts:
             starts, within_packages = self._fStarts[folder] = [], []
             start = folder
-            while start and start not in self._fOwnDirs and self.fOwnership.IsOwn(start):
+            while start and start not in self.fPath.fOwnDirs and self.fOwnership.IsOwn(start):
                 is_within = start != folder and self._IsWithinPackage(start)
                 (within_packages if is_within else starts).extend(self._WithSources(start))
                 start = os.path.dirname(start)
@@ -160,3 +163,21 @@ class CModuleFinder:
         if leaf in listing.fFolders and self._fListings.IsPackage(path):
             return self.fModules.GetPackageAt(path)
         return self.fModules.GetModuleOf(path + ".py") if listing.HasModule(leaf) else None
+
+
+class CRepositoryFinder(CModuleFinder):
+    """For those of a worktree, a submodule or a clone within the project.
+
+    They find its own modules first, as if it were opened alone, and then what the project's files find.
+    """
+
+    def __init__(self, py_config, top, listings, around):
+        super().__init__(py_config, py_config.MakePathWithin(around.fPath, top), listings)
+        self._fAround = around
+
+    def _Find(self, name, folder):
+        found = super()._Find(name, folder)
+        if name.startswith(".") or found and not found.fCountsLast and self.fOwnership.IsOwn(found.GetFolder()):
+            return found
+        other = self._fAround.Find(name, folder)
+        return other if other and not (found and other.fCountsLast) else found

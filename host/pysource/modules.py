@@ -95,7 +95,7 @@ class CModules:
                 module = own
         if module is None or module.fIsStandIn:
             dirs += last_dirs
-            if not (module and self.HasCode(module)) and (module := self._Search(name, dirs)):
+            if not (module and self._HasCode(module)) and (module := self._Search(name, dirs)):
                 module.fCountsLast = True
         elif not self._fOwnership.IsShared(module.GetFolder()):
             dirs = own_dirs  # the stubs that all programs share are those of an installed version
@@ -119,7 +119,7 @@ class CModules:
     def _FindFolders(self, leaf, dirs):
         return [os.path.join(folder, leaf) for folder in dirs if leaf in self._fListings[folder].fFolders]
 
-    def HasCode(self, module):
+    def _HasCode(self, module):
         """Whether modules lie in it, or at least packages."""
         return not module.fCountsLast or any(self._fListings.IsPackage(os.path.join(folder, name)) for folder in module.fFolders
                                              for name in self._fListings[folder].fFolders)
@@ -138,7 +138,7 @@ class CModules:
         return package.fChildren[leaf]
 
     def _FindInstalled(self, around, leaf):
-        """The rest of a package without __init__ of which a folder of the project's has a part, as that of a worktree."""
+        """The rest of a package without __init__ of which a folder of the project's has a part that isn't on the import path."""
         may_be_part = around.fIsStandIn and self._fOwnership.IsOwn(around.GetFolder())
         package = self.GetTopModule(leaf, library_first=False) if may_be_part else None
         return list(filter(self._fOwnership.IsInstalled, package.fFolders)) if package and package.fIsStandIn else []

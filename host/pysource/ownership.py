@@ -27,17 +27,16 @@ class COwnership:
         self._fProjectDir = import_path.fOwnDirs[0]
         self._fSharedDirs = import_path.fSharedDirs
         other_dirs = import_path.fSiteDirs | import_path.fSharedDirs | import_path.fLastDirs
-        self.fInPlace = [folder for folder in other_dirs if self._IsInPlace(folder) and folder not in import_path.fOwnDirs]
+        in_place = set(filter(self._IsInPlace, other_dirs)).difference(import_path.fOwnDirs)
         self.fRoots = {  # what is on the import path
             **dict.fromkeys(self._fLibraryDirs, kLibrary),
             **dict.fromkeys(other_dirs, kInstalled),
-            **dict.fromkeys([*import_path.fOwnDirs, *self.fInPlace], kOwn),
+            **dict.fromkeys([*import_path.fOwnDirs, *in_place], kOwn),
         }
         # The projects of the repository that are installed in place. Their tests lie beside src/.
-        with_sources = [os.path.dirname(folder) for folder in self.fInPlace if os.path.basename(folder) == "src"]
-        self.fMembers = {*self.fInPlace, *with_sources}
+        self.fMembers = in_place | {os.path.dirname(folder) for folder in in_place if os.path.basename(folder) == "src"}
         self._fRootAround = CNearest({root: root for root in self.fRoots})
-        self._fMemberAround = {}
+        self._fMemberAround = CNearest({member: member for member in self.fMembers})
 
     def _IsInPlace(self, folder):
         """Whether it is installed because the project is, in place. What lies in an environment there is others'."""
@@ -73,19 +72,13 @@ class COwnership:
         return self.GetRoot(folder) in self._fSharedDirs
 
     def GetMember(self, folder):
-        """The project that has it, of those within this one that are installed in place or repositories themselves; or None."""
-        if folder not in self._fMemberAround:
-            self._fMemberAround[folder] = self._FindMember(folder) if self.IsOwn(folder) else None
-        return self._fMemberAround[folder]
+        """The project that has it, of those in the repository that are installed in place; or None."""
+        return self._fMemberAround[folder] if self.IsOwn(folder) else None
 
-    def _FindMember(self, folder):
-        if folder in self.fMembers:
-            return folder
-        if folder == self._fProjectDir or not folders.IsWithin(folder, self._fProjectDir):
-            return None
-        if self._fListings[folder].fIsRepository and not self._fListings.IsPackage(folder):  # as some plugins are
-            return folder
-        return self.GetMember(os.path.dirname(folder))
+    def HoldsRepository(self, folder):
+        """Whether a folder of the project is a repository by itself, and not a package of this one, as some plugins are."""
+        is_below = folder != self._fProjectDir and folders.IsWithin(folder, self._fProjectDir) and self.IsOwn(folder)
+        return is_below and self._fListings[folder].fIsRepository and not self._fListings.IsPackage(folder)
 
     def GetProject(self, folder):
         return self.GetMember(folder) or self._fProjectDir

@@ -78,14 +78,23 @@ class CPyConfig:
         self.python_path_locs = list(map(location.CreateFromFilename, [*project.fOwnDirs, *self.fLibraryDirs, *self.fSiteDirs]))
         return before != (self.fPaths, self.python_path_locs)
 
-    def _MakePath(self, project, site_dirs, shared_dirs):
-        sources = os.path.join(project, "src")
-        has_sources = os.path.isdir(sources) and not os.path.exists(os.path.join(sources, "__init__.py"))
-        own_dirs = dict.fromkeys([project, *self.fPythonPathDirs, *[sources] * has_sources])
-        site_dirs, shared_dirs = (environments.InThisCheckout(environments.WithPackagesInPlace(dirs), self.fProjectDir)
-                                  for dirs in (site_dirs, shared_dirs))
-        shared_dirs = {folder: names for folder, names in shared_dirs.items() if folder not in own_dirs | site_dirs}
-        return CImportPath(list(own_dirs), site_dirs, shared_dirs, {})
+    def _MakePath(self, project, *site_dirs):
+        checkouts = environments.FindMainCheckout(self.fProjectDir), self.fProjectDir
+        found = map(environments.WithPackagesInPlace, site_dirs)
+        return _JoinPath(project, self.fPythonPathDirs, *(environments.InThisCheckout(dirs, *checkouts) for dirs in found))
+
+    def MakePathWithin(self, around, repository):
+        """That of a repository in a project. A worktree has its own of all folders that the project has on its path."""
+        dirs = dict.fromkeys(self.fPythonPathDirs), around.fSiteDirs, around.fSharedDirs
+        return _JoinPath(repository, *(environments.InThisCheckout(each, around.fOwnDirs[0], repository) for each in dirs))
+
+
+def _JoinPath(project, given_dirs, site_dirs, shared_dirs):
+    sources = os.path.join(project, "src")
+    has_sources = os.path.isdir(sources) and not os.path.exists(os.path.join(sources, "__init__.py"))
+    own_dirs = dict.fromkeys([project, *given_dirs, *[sources] * has_sources])
+    shared_dirs = {folder: names for folder, names in shared_dirs.items() if folder not in own_dirs | site_dirs}
+    return CImportPath(list(own_dirs), site_dirs, shared_dirs, {})
 
 
 def _AddDirs(dirs, others):

@@ -371,7 +371,7 @@ def test_an_interpreter_that_doesn_t_answer_holds_nobody_up_for_long(tmp_path, s
     ("apps/flask/run.py", "flask", "shared/flask/__init__.py"),
     ("lib/kit/use.py", "kit", "project/lib/kit/__init__.py"),  # an older version is installed
     ("robots/leg/leg/use.py", "leg", "project/robots/leg/leg/__init__.py"),  # there is a leg.py beside it
-    ("src/eye/eye/use.py", "arm", "project/src/arm/arm/__init__.py"),  # for which its project's folder stands
+    ("src/eye/eye/use.py", "arm", "project/src/arm/arm/__init__.py"),  # another repository, whose folder stands for it
     ("scripts/run.py", "frames", "project/scripts/frames.py"),
     ("shop/models/item.py", "frames", "shared/frames.py"),  # and not shop.models.frames
     ("shop/models/item.py", "kit.old", "shared/kit/old.py"),
@@ -390,7 +390,7 @@ def test_what_all_programs_share_comes_after_what_is_written_here(tmp_path, shar
             project/flask/app.py project/apps/flask/run.py project/apps/tests/run.py project/scripts/frames.py
             project/lib/kit/__init__.py project/lib/org/web/__init__.py project/tools/cut.py project/tools/tests/cut.py
             project/robots/leg/leg/__init__.py project/robots/leg/leg/leg.py
-            project/src/arm/arm/__init__.py project/src/eye/eye/__init__.py
+            project/src/arm/arm/__init__.py project/src/eye/eye/__init__.py project/src/eye/.git
             project/shop/__init__.py project/shop/models/__init__.py project/shop/models/frames.py""".split():
         (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
         (tmp_path / file).touch()
@@ -403,12 +403,16 @@ def test_what_all_programs_share_comes_after_what_is_written_here(tmp_path, shar
     assert factory.fPyConfig.version_triple == sys.version_info[:3]
 
 
-def test_a_worktree_has_its_own_of_what_is_installed_in_place(tmp_path, install_at):
-    for folder in "main/box/src", "main/gone", "other/box/src":
+def test_a_worktree_has_its_own_of_what_is_installed_in_place(tmp_path, monkeypatch):
+    site = ".venv/lib/python3/site-packages"
+    for folder in f"main/{site}", "main/box/src", "main/gone", f"other/{site}", "other/box/src":
         (tmp_path / folder).mkdir(parents=True)
     (tmp_path / "other/.git").write_text(f"gitdir: {tmp_path}/main/.git/worktrees/other\n")
-    install_at(tmp_path / "main/box/src", tmp_path / "main/gone")
-    assert pyconfig.CPyConfig(tmp_path / "other").fSiteDirs[1:] == [f"{tmp_path}/other/box/src", f"{tmp_path}/main/gone"]
+    (tmp_path / "main/.venv/pyvenv.cfg").touch()
+    (tmp_path / "main" / site / "box.pth").write_text(f"{tmp_path}/main/box/src\n{tmp_path}/main/gone")
+    monkeypatch.setenv("VIRTUAL_ENV", f"{tmp_path}/main/.venv")
+    found = [os.path.relpath(folder, tmp_path) for folder in pyconfig.CPyConfig(tmp_path / "other").fSiteDirs]
+    assert found == [f"main/{site}", "other/box/src", "main/gone"]
 
 
 @pytest.mark.parametrize("importer, name, found", [
@@ -417,9 +421,11 @@ def test_a_worktree_has_its_own_of_what_is_installed_in_place(tmp_path, install_
     (".trees/a/tests/test_core.py", "tools.cut", ".trees/a/tools/cut.py"),  # without __init__
     (".trees/a/tests/test_core.py", "tools", ".trees/a/tools/__init__.py"),
     (".trees/a/libs/mail/run.py", "box", ".trees/a/libs/box/src/box/__init__.py"),  # of which the other one is installed in place
-    (".trees/a/tests/test_core.py", "new", "new.py"),  # of which it has only data
+    (".trees/a/libs/box/tests/run.py", "tests.cut", ".trees/a/libs/box/tests/cut.py"),  # and not .trees/a/tests
+    (".trees/a/run.py", "shapes", ".trees/a/src/shapes.py"),  # there is a folder of this name without __init__
+    (".trees/a/tests/test_core.py", "new", "new.py"),  # of which it has only data, and a package is installed
     ("net/models/yolo.py", "utils", "net/utils/__init__.py"),
-    ("net/models/yolo.py", "frames", "SITE/frames.py"),
+    ("net/models/yolo.py", "frames", "net/frames.py"),  # a package called frames is installed
     ("plugin/views.py", "utils", "utils.py"),  # a package of this project
     (".trees/a/org/run.py", ".mail", "SITE/org/mail.py"),  # the rest of a package without __init__
     (".trees/a/run.py", "given", ".trees/a/more/given.py"),  # the other one is in a folder given with the project
@@ -429,8 +435,9 @@ def test_a_repository_within_the_project_means_its_own_modules(tmp_path, make_fa
     for file in f"""src/shop/__init__.py src/shop/core.py tools/cut.py libs/box/src/box/__init__.py utils.py new.py
             .trees/a/.git .trees/a/new/a.csv .trees/a/src/shop/__init__.py .trees/a/src/shop/core.py .trees/a/tools/cut.py
             .trees/a/libs/box/src/box/__init__.py net/.git net/utils/__init__.py net/frames.py plugin/.git plugin/__init__.py
-            plugin/utils.py .venv/pyvenv.cfg {site}/frames.py {site}/box.pth org/web.py .trees/a/org/web.py {site}/org/mail.py
-            more/given.py .trees/a/more/given.py""".split():
+            plugin/utils.py .venv/pyvenv.cfg {site}/frames.py {site}/new.py {site}/box.pth org/web.py .trees/a/org/web.py
+            {site}/org/mail.py more/given.py .trees/a/more/given.py tests/cut.py .trees/a/tests/cut.py
+            .trees/a/libs/box/tests/cut.py .trees/a/src/shapes.py .trees/a/shapes/draw.py""".split():
         (tmp_path / file).parent.mkdir(parents=True, exist_ok=True)
         (tmp_path / file).touch()
     (tmp_path / site / "box.pth").write_text(str(tmp_path / "libs/box/src"))
