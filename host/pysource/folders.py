@@ -65,7 +65,7 @@ class CListing:
             self.fHangsOnOthers = True
 
     def GetContents(self):
-        return self.fFiles, self.fFolders, self.fLinks, self.fExtensions, self.fIsEnvironment, self.fExists
+        return self.fFiles, self.fFolders, self.fLinks, self.fExtensions, self.fIsEnvironment, self.fIsRepository, self.fExists
 
     def HasModule(self, name):
         return self.HasSource(name) or name + ".pyi" in self.fFiles
@@ -93,6 +93,7 @@ class CListing:
         The folder itself is among them once it has a module: as long as it holds only data, its name may mean another.
         """
         return {*[("", "__init__.py")] * self.HasModules(),
+                *[(".git", "__init__.py")] * self.fIsRepository,
                 *((name, name) for name in self.fFiles if name.rpartition(".")[0].isidentifier()),
                 *((name + ".so", name + ".py") for name in self.fExtensions),
                 *((name, name + "/__init__.py") for name in self.fFolders if name.removesuffix(kStubsSuffix).isidentifier())}

@@ -81,9 +81,6 @@ class CAnalysisFactory(CDestroyable):
             return _Locations([*module.fSecondaries, module.fPrimary])
         return _Locations(module.GetFiles())
 
-    def HasSeveralProjects(self):
-        return bool(self._fFinders.GetFor(None).fOwnership.fMembers)
-
     def FindProject(self, folder_loc):
         """The project around a folder: of several those count that are installed in place or are repositories themselves."""
         folder = folder_loc.fFilename

@@ -135,12 +135,9 @@ class CReadings:
         def Holds(file, time, folder):  # own files may lie there, too, and owe their readers by themselves
             return self._IsOwn(loc := self._fVault.GetLoc(file)) or time == self._GetVersion(loc, folder)
 
-        factory = self._fMgr.fAnalysisFactory
-        has_several = factory.HasSeveralProjects()
-
         @functools.cache
         def FindProject(reader):
-            return factory.FindProject(self._fVault.GetLoc(reader).GetParentDir()) if has_several else self.fOwnFolders[0]
+            return self._fMgr.fAnalysisFactory.FindProject(self._fVault.GetLoc(reader).GetParentDir())
 
         site_urls = [location.CreateFromFilename(path).fUrl for path in self._fMgr.fPyConfig.fSiteDirs]
         installed = [url for url in site_urls if not self._IsOwn(location.CreateFromUrl(url + "/"))]

@@ -329,6 +329,15 @@ def test_modules_come_and_go(open_workspace, tmp_path, monkeypatch, way):
     assert (thing_has(w), w.Search("old")) == (set(), [])
 
 
+def test_what_becomes_a_repository_teaches_its_own_modules(open_workspace, tmp_path):
+    w = open_workspace({"lib.py": LIB, "net/lib.py": LIB, "net/main.py": MAIN})
+    assert [what(w, file, 6, "a") for file in ("lib.py", "net/lib.py")] == ["str", ""]
+    (tmp_path / "net/.git").touch()
+    w.Refresh()
+    w.Settle()
+    assert [what(w, file, 6, "a") for file in ("lib.py", "net/lib.py")] == ["", "str"]
+
+
 @pytest.fixture
 def lose(tmp_path, tmp_path_factory, monkeypatch):
     """lose(w, way): a context in which the project's folder is away."""
