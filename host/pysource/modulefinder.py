@@ -78,7 +78,7 @@ class CModuleFinder:
         if module and self.fOwnership.IsShared(module.GetFolder()):
             yield from (self.fModules.FindBelow(each, below) for each in self._FindWrittenHere(starts, package))
         if module and folder:
-            yield self._FindInItsProject(name, folder, package, module)
+            yield self._FindInItsProject(name, folder, module)
         if module and not package.fCountsLast:
             yield module
 
@@ -88,17 +88,16 @@ class CModuleFinder:
         if below:
             yield from self._FindFrom(within_packages, name)
 
-    def _FindInItsProject(self, name, folder, package, module):
+    def _FindInItsProject(self, name, folder, found):
         """Where a repository has several projects, each means its own modules and not those that another one has by that name,
         and its own tests also where others are installed.
         """
         project = self.fOwnership.GetMember(folder)
-        if project is None or package.fInLibrary:
-            return None
-        is_installed = not package.fIsStandIn and not any(self.fOwnership.IsOwn(each.GetFolder()) for each in (package, module))
-        if is_installed and package.fName not in modules.kOfEachProject:
-            return None
-        return self._FindIn(project, name)
+        if project and not found.fInLibrary:
+            is_installed = not found.fIsStandIn and not self.fOwnership.IsOwn(found.GetFolder())
+            if not is_installed or name.partition(".")[0] in modules.kOfEachProject:
+                return self._FindIn(project, name)
+        return None
 
     def _FindWrittenHere(self, starts, shared):
         """What comes before a module that all programs share, which may be an older version of it.
@@ -120,16 +119,12 @@ class CModuleFinder:
             starts, within_packages = self._fStarts[folder] = [], []
             start = folder
             while start and start not in self.fPath.fOwnDirs and self.fOwnership.IsOwn(start):
+                sources = os.path.join(start, "src")  # of a project that isn't installed: its tests import it
+                has_sources = "src" in self._fListings[start].fFolders and not self._fListings.IsPackage(sources)
                 is_within = start != folder and self._IsWithinPackage(start)
-                (within_packages if is_within else starts).extend(self._WithSources(start))
+                (within_packages if is_within else starts).extend([start, *[sources] * has_sources])
                 start = os.path.dirname(start)
         return self._fStarts[folder]
-
-    def _WithSources(self, folder):
-        """With its src/, as of a project that isn't installed: its tests import it."""
-        sources = os.path.join(folder, "src")
-        has_sources = "src" in self._fListings[folder].fFolders and not self._fListings.IsPackage(sources)
-        return [folder, *[sources] * has_sources]
 
     def _IsWithinPackage(self, package):
         above = os.path.dirname(package)
