@@ -136,16 +136,18 @@ def WithPackagesInPlace(site_dirs):
     return found | {folder: names for folder, names in names_in.items() if folder not in found}
 
 
-def FindMainCheckout(project):
-    """Of which it is a worktree; or None."""
-    link = sourcefiles.ReadIfThere(os.path.join(project, ".git"))  # elsewhere that is a folder
+def FindCheckouts(project):
+    """The main checkout, if it lies in a worktree of that, and its own."""
+    around = [project, *map(str, pathlib.Path(project).parents)]
+    own = next((folder for folder in around if os.path.exists(os.path.join(folder, ".git"))), project)
+    link = sourcefiles.ReadIfThere(os.path.join(own, ".git"))  # elsewhere that is a folder
     main, is_worktree, _ = link.removeprefix("gitdir: ").partition("/.git/worktrees/")
-    return main if is_worktree else None
+    return main if is_worktree else None, own
 
 
-def InThisCheckout(dirs, main, project):
+def InThisCheckout(dirs, main, worktree):
     """The dict with a worktree's own folders in place of those that are installed in place from the main checkout."""
-    own = {folder: project + folder[len(main):] for folder in dirs
+    own = {folder: worktree + folder[len(main):] for folder in dirs
            if main and folders.IsWithin(folder, main) and folders.kSiteFolderNames.isdisjoint(folder.split(os.sep))}
     return {own[folder] if os.path.isdir(own.get(folder, "")) else folder: names for folder, names in dirs.items()}
 

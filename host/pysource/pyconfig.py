@@ -79,7 +79,7 @@ class CPyConfig:
         return before != (self.fPaths, self.python_path_locs)
 
     def _MakePath(self, project, *site_dirs):
-        checkouts = environments.FindMainCheckout(self.fProjectDir), self.fProjectDir
+        checkouts = environments.FindCheckouts(self.fProjectDir)
         found = map(environments.WithPackagesInPlace, site_dirs)
         return _JoinPath(project, self.fPythonPathDirs, *(environments.InThisCheckout(dirs, *checkouts) for dirs in found))
 

@@ -403,15 +403,16 @@ def test_what_all_programs_share_comes_after_what_is_written_here(tmp_path, shar
     assert factory.fPyConfig.version_triple == sys.version_info[:3]
 
 
-def test_a_worktree_has_its_own_of_what_is_installed_in_place(tmp_path, monkeypatch):
+@pytest.mark.parametrize("project", ["other", "other/app"])
+def test_a_worktree_has_its_own_of_what_is_installed_in_place(tmp_path, monkeypatch, project):
     site = ".venv/lib/python3/site-packages"
-    for folder in f"main/{site}", "main/box/src", "main/gone", f"other/{site}", "other/box/src":
+    for folder in f"main/{site}", "main/box/src", "main/gone", f"other/{site}", "other/box/src", "other/app":
         (tmp_path / folder).mkdir(parents=True)
     (tmp_path / "other/.git").write_text(f"gitdir: {tmp_path}/main/.git/worktrees/other\n")
     (tmp_path / "main/.venv/pyvenv.cfg").touch()
     (tmp_path / "main" / site / "box.pth").write_text(f"{tmp_path}/main/box/src\n{tmp_path}/main/gone")
     monkeypatch.setenv("VIRTUAL_ENV", f"{tmp_path}/main/.venv")
-    found = [os.path.relpath(folder, tmp_path) for folder in pyconfig.CPyConfig(tmp_path / "other").fSiteDirs]
+    found = [os.path.relpath(folder, tmp_path) for folder in pyconfig.CPyConfig(tmp_path / project).fSiteDirs]
     assert found == [f"main/{site}", "other/box/src", "main/gone"]
 
 
