@@ -3,6 +3,7 @@ its own. Says "all held", or which case failed and how."""
 from __future__ import print_function
 import bdb
 import ctypes
+import dis
 import functools
 import gc
 import inspect
@@ -1462,6 +1463,26 @@ def greenlets():
     next(generator)
     tracer.stop_trace()
     same(debugged.seen[1:], ["line work:3", "line work:4"])
+
+
+@case
+def where_the_tracing_begins_in_a_greenlet():
+    """What waits in others is out of the interpreter's sight, which from 3.12 on prepares code for tracing."""
+    debugged = Debugged("def work():\n    yield\n    a = 1\ndef call(work):\n    yield\n    work()\n", 3)
+    load_greenlets()
+    for again in range(2):
+        names = debugged.load()
+        work, call = names["work"](), names["call"](None)
+        next(work), next(call)
+        waiting = [Greenlet(gr_frame=generator.gi_frame) for generator in (work, call)]
+        Greenlet.running = Greenlet(waiting[0])
+        debugged.tracer.start_trace()
+        assert work.gi_frame.f_trace, again
+        for tells in True, False:
+            if VERSION >= (3, 13):
+                opcodes = [instruction.opname for instruction in dis.get_instructions(call.gi_code, adaptive=True)]
+                same("INSTRUMENTED_LINE" in opcodes, tells)
+            debugged.tracer.stop_trace()
 
 
 @case

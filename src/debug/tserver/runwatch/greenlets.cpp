@@ -1,5 +1,7 @@
 #include "greenlets.h"
 
+#include <initializer_list>
+
 #include "frame_tracing.h"
 
 static Owned greenlet_module() {
@@ -50,18 +52,43 @@ Owned frame_of_first_greenlet() {
 }
 
 // Only the garbage collector knows all greenlets. Among five million objects they take 0.3 seconds to find.
-void update_f_trace_in_greenlets(tThreadData* thread) {
-  Owned module = greenlet_module();
-  if (!module) return;
-  ThreadInUse in_use(thread);
-  SavedError saved;
+static Owned waiting_frames() {
+  Owned module = greenlet_module(), frames(py.PyList_New(0));
+  if (!module) return frames;
   RecursionRoom room(kRoomForCalls);
   Owned type(py.PyObject_GetAttrString(module, "greenlet")), gc_name(c_string_to_pystring("gc"));
   Owned gc(do_one_arg_call(gSelf.default_import, gc_name));
   Owned objects(gc ? py.PyObject_CallMethod(gc, "get_objects", nullptr) : nullptr);
   for (Py_ssize_t i = 0, n = objects ? py.PyList_Size(objects) : 0; i < n; ++i) {
     PyObject* o = py.PyList_GetItem(objects, i);
-    if (IsInstance(o, reinterpret_cast<PyTypeObject*>(type.get())))
-      update_all_f_trace_in_stack(attribute(o, "gr_frame"), thread);
+    if (!IsInstance(o, reinterpret_cast<PyTypeObject*>(type.get()))) continue;
+    for (Owned frame = attribute(o, "gr_frame"); is_frame(frame); frame = Owned(get_frame_back(frame)))
+      py.PyList_Append(frames, frame);
   }
+  return frames;
+}
+
+// From 3.12 on code tells of events once the interpreter has prepared it: as a frame of it starts and, for those on the
+// stacks of threads, as the tracing begins or ends. Other code it prepares when events of a further kind come and go.
+void prepare_greenlets_for_events() {
+  if (!PythonAtLeast(3, 13)) return;
+  SavedError saved;
+  Owned frames = waiting_frames();
+  for (bool on : {true, false}) {  // each changes a function's code but once, however many frames it has
+    for (Py_ssize_t i = 0, n = py.PyList_Size(frames); i < n; ++i) {
+      PyObject* frame = py.PyList_GetItem(frames, i);
+      switch_frame_trace(frame, on);
+      py.PyObject_SetAttrString(frame, "f_trace_opcodes", on ? py.Py_True : py.Py_False);
+    }
+  }
+}
+
+void update_f_trace_in_greenlets(tThreadData* thread) {
+  gSelf.greenlets_outdated = false;
+  ThreadInUse in_use(thread);
+  SavedError saved;
+  Owned frames = waiting_frames();
+  bool is_ours = is_traced_by_us(thread->tstate);
+  for (Py_ssize_t i = 0, n = py.PyList_Size(frames); i < n; ++i)
+    update_f_trace(py.PyList_GetItem(frames, i), thread, is_ours);
 }

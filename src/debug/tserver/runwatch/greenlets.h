@@ -13,4 +13,5 @@ bool raises_in_other_greenlet(PyFrameObject* frame);
 Owned frame_of_first_greenlet();
 
 // One that waits is on no thread's stack, and goes on without a call event. So its frames must be told of breakpoints.
+void prepare_greenlets_for_events();  // as the tracing begins or ends
 void update_f_trace_in_greenlets(tThreadData* thread);

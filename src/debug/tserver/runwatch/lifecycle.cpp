@@ -10,6 +10,7 @@
 #include "dispatch.h"
 #include "frame_names.h"
 #include "frame_tracing.h"
+#include "greenlets.h"
 #include "import_hook.h"
 #include "new_threads.h"
 
@@ -196,6 +197,8 @@ int tracer_start_trace() {
   resolve_main_script();
   initial_frame_scan();
   install_tracer_in_all_threads();
+  prepare_greenlets_for_events();
+  if (tThreadData* thread = find_current_thread_data(&gSelf.threads)) update_f_trace_in_greenlets(thread);
   install_start_thread_hooks(1);
   update_eval_frame();
   start_idle_thread(&gSelf.idle_thread);
@@ -206,8 +209,10 @@ int tracer_start_trace() {
 
 void tracer_stop_trace() {
   DPRINTF(kLogCore, "in __tracer_stop_trace()\n");
+  bool traced = gSelf.tracing;
   gSelf.tracing = 0;
   remove_tracer_from_all_threads();
+  if (traced) prepare_greenlets_for_events();
   install_start_thread_hooks(0);
   stop_idle_thread(&gSelf.idle_thread);
 }

@@ -34,10 +34,7 @@ int acquire_dbgserver_mutex(tThreadData* thread, tWhereToWait where) {
 
 void release_dbgserver_mutex(tThreadData* thread) {
   if (!dbgserver_mutex_held(thread)) return;
-  if (gSelf.greenlets_outdated && gSelf.mutex_depth == 1) {
-    gSelf.greenlets_outdated = false;
-    update_f_trace_in_greenlets(thread);
-  }
+  if (gSelf.greenlets_outdated && gSelf.mutex_depth == 1) update_f_trace_in_greenlets(thread);
   if (--gSelf.mutex_depth > 0) return;
   gSelf.mutex_thread_id = kNobody;
   release_thread_mutex(gSelf.dbgserver_mutex);
