@@ -1479,7 +1479,7 @@ def where_the_tracing_begins_in_a_greenlet():
         debugged.tracer.start_trace()
         assert work.gi_frame.f_trace, again
         for tells in True, False:
-            if VERSION >= (3, 13):
+            if VERSION >= (3, 12):
                 opcodes = [instruction.opname for instruction in dis.get_instructions(call.gi_code, adaptive=True)]
                 same("INSTRUMENTED_LINE" in opcodes, tells)
             debugged.tracer.stop_trace()

@@ -90,7 +90,7 @@ int dispatch_call(tDispatchCtx* ctx) {
     tracer_get_full_path(&gSelf.code_objects, frame);
     entry->is_known_function = !sets_f_trace;
   }
-  // From 3.12 on, one that waited in another greenlet as the tracing began may have ended without an event.
+  // One that waited in another greenlet may have ended without an event, where its code wasn't prepared for them.
   if (thread->bot_frame == py.Py_None || is_outermost_frame(frame)) {
     ReplaceRef(thread->bot_frame, find_outermost_frame(thread->tstate, frame));
     DPRINTF(kLogCore, "********************** SET BOT FRAME = %p\n", thread->bot_frame);

@@ -71,16 +71,28 @@ static Owned waiting_frames() {
 // From 3.12 on code tells of events once the interpreter has prepared it: as a frame of it starts and, for those on the
 // stacks of threads, as the tracing begins or ends. Other code it prepares when events of a further kind come and go.
 void prepare_greenlets_for_events() {
-  if (!PythonAtLeast(3, 13)) return;
+  constexpr int kUnassignedTool = 4, kCalls = 1 << 4;
+  if (!PythonAtLeast(3, 12)) return;
   SavedError saved;
+  // In 3.12 f_trace_opcodes would have all code tell of its opcodes from then on.
+  PyObject* monitoring = PythonAtLeast(3, 13) ? nullptr : py.PySys_GetObject("monitoring");
+  if (monitoring && !Owned(py.PyObject_CallMethod(monitoring, "use_tool_id", "is", kUnassignedTool, "runwatch")))
+    return;
   Owned frames = waiting_frames();
   for (bool on : {true, false}) {  // each changes a function's code but once, however many frames it has
     for (Py_ssize_t i = 0, n = py.PyList_Size(frames); i < n; ++i) {
       PyObject* frame = py.PyList_GetItem(frames, i);
-      switch_frame_trace(frame, on);
-      py.PyObject_SetAttrString(frame, "f_trace_opcodes", on ? py.Py_True : py.Py_False);
+      if (monitoring) {
+        Owned code(get_frame_code(frame));
+        int events = on ? kCalls : 0;
+        Owned(py.PyObject_CallMethod(monitoring, "set_local_events", "iOi", kUnassignedTool, code.get(), events));
+      } else {
+        switch_frame_trace(frame, on);
+        py.PyObject_SetAttrString(frame, "f_trace_opcodes", on ? py.Py_True : py.Py_False);
+      }
     }
   }
+  if (monitoring) Owned(py.PyObject_CallMethod(monitoring, "free_tool_id", "i", kUnassignedTool));
 }
 
 void update_f_trace_in_greenlets(tThreadData* thread) {
