@@ -26,10 +26,10 @@ class CModuleFinders:
     def GetFor(self, folder):
         """The one for the files there: what they import, and to which modules they belong."""
         above, below = folder or os.sep, []
-        while above not in self._fFinders:
+        while above not in self._fFinders and above != os.path.dirname(above):  # as it is for "//", too
             below.append(above)
             above = os.path.dirname(above)
-        finder = self._fFinders[above]
+        finder = self._fFinders.get(above) or self._fFinders[os.sep]
         for each in reversed(below):
             if finder.fOwnership.HoldsRepository(each):
                 finder = CRepositoryFinder(self._fConfig, each, self._fListings, finder)

@@ -461,6 +461,7 @@ def test_what_belongs_to_the_project(factory, places):
               if factory.IsStdlibModule(places(name))]
     assert stable == ["library/typing.py", "typeshed/types.py"]
     assert not places("project/missing.py").DoesResourceExist()
+    assert not factory.IsOwnFile(location.CreateFromFilename("//elsewhere/a.py"))  # two slashes are another root
 
 
 @pytest.mark.parametrize("own, others", [
