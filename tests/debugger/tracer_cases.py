@@ -1468,21 +1468,27 @@ def greenlets():
 @case
 def where_the_tracing_begins_in_a_greenlet():
     """What waits in others is out of the interpreter's sight, which from 3.12 on prepares code for tracing."""
-    debugged = Debugged("def work():\n    yield\n    a = 1\ndef call(work):\n    yield\n    work()\n", 3)
+    debugged = Debugged("def work():\n    yield\n    a = 1\ndef call(work):\n    yield\n    work()\n"
+                        "def gr_frame(greenlet):\n    return None\n", 3, 8)
     load_greenlets()
     for again in range(2):
         names = debugged.load()
+        own = type("Own", (Greenlet,), {"gr_frame": property(names["gr_frame"])})
         work, call = names["work"](), names["call"](None)
         next(work), next(call)
-        waiting = [Greenlet(gr_frame=generator.gi_frame) for generator in (work, call)]
+        waiting = [Greenlet(gr_frame=generator.gi_frame) for generator in (work, call)] + [own.__new__(own)]
         Greenlet.running = Greenlet(waiting[0])
         debugged.tracer.start_trace()
         assert work.gi_frame.f_trace, again
+        same(debugged.seen, [])     # though the tracer asked each for its frame
         for tells in True, False:
             if VERSION >= (3, 12):
                 opcodes = [instruction.opname for instruction in dis.get_instructions(call.gi_code, adaptive=True)]
                 same("INSTRUMENTED_LINE" in opcodes, tells)
             debugged.tracer.stop_trace()
+    sys.modules["greenlet"] = None      # forbids its import
+    debugged.tracer.start_trace()
+    debugged.tracer.stop_trace()
 
 
 @case

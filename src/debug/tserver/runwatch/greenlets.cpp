@@ -56,7 +56,9 @@ static Owned waiting_frames() {
   Owned module = greenlet_module(), frames(py.PyList_New(0));
   if (!module) return frames;
   RecursionRoom room(kRoomForCalls);
-  Owned type(py.PyObject_GetAttrString(module, "greenlet")), gc_name(c_string_to_pystring("gc"));
+  TracingSuspended suspended(py.PyThreadState_Get());
+  Owned type = attribute(module, "greenlet"), gc_name(c_string_to_pystring("gc"));
+  if (!type) return frames;  // None in place of the module forbids its import
   Owned gc(do_one_arg_call(gSelf.default_import, gc_name));
   Owned objects(gc ? py.PyObject_CallMethod(gc, "get_objects", nullptr) : nullptr);
   for (Py_ssize_t i = 0, n = objects ? py.PyList_Size(objects) : 0; i < n; ++i) {
