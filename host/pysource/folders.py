@@ -10,7 +10,7 @@ from pysource import sourcefiles
 from vexabase import location, mime
 
 kSiteFolderNames = frozenset({"site-packages", "dist-packages"})
-kOthersFolderNames = kSiteFolderNames | {"node_modules", "buck-out", "cdk.out"}  # npm's packages have scripts in Python, too
+kOthersFolderNames = kSiteFolderNames | {"node_modules", "buck-out", "cdk.out"}  # npm's scripts in Python, and builds' copies
 kBazelLink = "bazel-"  # so begin its links to what it has built, with a copy of the sources for each program
 kStubsSuffix = "-stubs"
 kBuilt = "lib.", "scripts-3.", "bdist.", "__editable__."  # so begins what setuptools makes in build/, beside a plain lib

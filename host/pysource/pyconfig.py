@@ -48,6 +48,7 @@ class CPyConfig:
 
         self._fInterpreterSiteDirs = environments.WithoutAddedDirs(said["site"])
         self._fUsesEnvironment = python is None
+        self._fCheckouts = environments.FindCheckouts(self.fProjectDir)
         self.fPaths = self.python_path_locs = None
         self.FindImportPath()
         found = {environment and environment.GetVersion() or said["version"][:2] for environment in self._fEnvironments}
@@ -79,9 +80,8 @@ class CPyConfig:
         return before != (self.fPaths, self.python_path_locs)
 
     def _MakePath(self, project, *site_dirs):
-        checkouts = environments.FindCheckouts(self.fProjectDir)
         found = map(environments.WithPackagesInPlace, site_dirs)
-        return _JoinPath(project, self.fPythonPathDirs, *(environments.InThisCheckout(dirs, *checkouts) for dirs in found))
+        return _JoinPath(project, self.fPythonPathDirs, *(environments.InThisCheckout(dirs, *self._fCheckouts) for dirs in found))
 
     def MakePathWithin(self, around, repository):
         """That of a repository in a project. A worktree has its own of all folders that the project has on its path."""
